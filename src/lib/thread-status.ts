@@ -1,0 +1,59 @@
+/** Every status a thread can be in. */
+export const THREAD_STATUSES = [
+  'created', 'planning', 'awaiting_approval', 'spec', 'executing', 'working-paused', 'interrupted', 'completed', 'failed',
+] as const;
+
+export type ThreadStatus = (typeof THREAD_STATUSES)[number];
+
+/** A turn owns the thread. */
+export const BUSY_THREAD_STATUSES: readonly ThreadStatus[] = ['planning', 'executing'];
+
+/** The thread's run has come to rest. */
+export const SETTLED_THREAD_STATUSES: readonly ThreadStatus[] = ['completed', 'failed', 'interrupted'];
+
+/** What a threads view groups as done; every other status ranks above these and is always listed. */
+export const DONE_THREAD_STATUSES: readonly ThreadStatus[] = ['completed'];
+
+export type ThreadNotificationKind = 'completed' | 'attention' | 'spec' | 'error';
+
+export interface ThreadStatusPolicy {
+  busy: boolean;
+  settled: boolean;
+  done: boolean;
+  /** What kind of news a change to this status is; absent when it is none. */
+  notificationKind?: ThreadNotificationKind;
+}
+
+const NOTIFICATION_KINDS: Partial<Record<ThreadStatus, ThreadNotificationKind>> = {
+  awaiting_approval: 'attention',
+  spec: 'spec',
+  completed: 'completed',
+  failed: 'error',
+};
+
+export const NOTIFIABLE_STATUSES: ReadonlySet<ThreadStatus> = new Set(
+  THREAD_STATUSES.filter((status) => NOTIFICATION_KINDS[status] !== undefined),
+);
+
+export function threadStatusPolicy(status: ThreadStatus): ThreadStatusPolicy {
+  const notificationKind = NOTIFICATION_KINDS[status];
+  return {
+    busy: BUSY_THREAD_STATUSES.includes(status),
+    settled: SETTLED_THREAD_STATUSES.includes(status),
+    done: DONE_THREAD_STATUSES.includes(status),
+    ...(notificationKind && { notificationKind }),
+  };
+}
+
+export function isThreadStatus(value: unknown): value is ThreadStatus {
+  return THREAD_STATUSES.some((status) => status === value);
+}
+
+export function isThreadBusyStatus(status: ThreadStatus): boolean {
+  return BUSY_THREAD_STATUSES.includes(status);
+}
+
+/** A running thread, or one parked on the user, is never marked unread by hand. */
+export function canMarkThreadUnread(status: ThreadStatus): boolean {
+  return SETTLED_THREAD_STATUSES.includes(status);
+}
