@@ -1,0 +1,48 @@
+import type { App, AppPaths } from './app.ts';
+import type { Dialogs } from './dialogs.ts';
+import type { Ipc } from './ipc.ts';
+import type { Protocol } from './protocol.ts';
+import type { UtilityProcesses } from './utility-process.ts';
+import type { Windows } from './windows.ts';
+
+export * from './app.ts';
+export * from './dialogs.ts';
+export * from './event.ts';
+export * from './ipc.ts';
+export * from './page-contents.ts';
+export * from './protocol.ts';
+export * from './utility-process.ts';
+export * from './windows.ts';
+
+/** The desktop as the program sees it: windows with pages in them, dialogs, processes. */
+export interface Shell {
+  readonly app: App;
+  readonly windows: Windows;
+  readonly ipc: Ipc;
+  readonly protocol: Protocol;
+  readonly dialogs: Dialogs;
+  readonly utilityProcess: UtilityProcesses;
+}
+
+export interface ShellOptions {
+  readonly name: string;
+  readonly version: string;
+  readonly paths: AppPaths;
+  /** The browser program; otherwise the first known one on PATH. */
+  readonly browser?: string;
+  readonly browserFlags?: readonly string[];
+  /** Draw windows off screen; otherwise only where there is no display. */
+  readonly headless?: boolean;
+  /** A JSON file with an array of answers that dialogs give, one after the other, instead of appearing. */
+  readonly dialogAnswers?: string;
+  /** How `exit` ends the process; `process.exit` when left out. */
+  readonly endProcess?: (code: number) => void;
+}
+
+/** No usable browser is installed; the message says what to install. */
+export class BrowserMissingError extends Error {
+  override readonly name = 'BrowserMissingError';
+}
+
+/** Starts nothing yet: `app.start()` starts the browser. */
+export declare function createShell(options: ShellOptions): Promise<Shell>;

@@ -1,0 +1,80 @@
+import type { Unsubscribe, VetoableEvent } from './event.ts';
+
+/** Names follow the DOM's `KeyboardEvent`. */
+export interface KeyInput {
+  readonly type: 'keyDown' | 'keyUp';
+  readonly key: string;
+  readonly code: string;
+  readonly control: boolean;
+  readonly shift: boolean;
+  readonly alt: boolean;
+  readonly meta: boolean;
+  readonly repeat: boolean;
+  /** A withheld chord matched: the page did not see this key. */
+  readonly withheld: boolean;
+}
+
+/** Matches by `key` or `code`, in any case; a modifier that is left out does not matter. */
+export interface KeyChord {
+  readonly key?: string;
+  readonly code?: string;
+  readonly control?: boolean;
+  readonly shift?: boolean;
+  readonly alt?: boolean;
+  readonly meta?: boolean;
+}
+
+export type PageGoneReason = 'clean-exit' | 'killed' | 'crashed' | 'oom';
+
+export interface PageGone {
+  readonly reason: PageGoneReason;
+  /** The signal's number for a killed page. */
+  readonly exitCode: number;
+}
+
+export interface LoadFailure {
+  readonly url: string;
+  readonly message: string;
+}
+
+export interface NavigationEvent extends VetoableEvent {
+  /** The app's own documents appear under their `file:` address. */
+  readonly url: string;
+}
+
+/**
+ * The page inside a window. Except for `send` and the questions, members of a closed window's page
+ * fail with "The page was destroyed".
+ */
+export interface PageContents {
+  readonly id: number;
+  /** The current document's address; the app's own documents appear under their `file:` address. */
+  getURL(): string;
+  isDestroyed(): boolean;
+  isCrashed(): boolean;
+  isLoadingMainFrame(): boolean;
+  /** Returns at once. A page that is loading, crashed or closed does not get the event. */
+  send(channel: string, ...args: unknown[]): void;
+  /** Also revives a crashed page. */
+  reload(): void;
+  getZoomFactor(): number;
+  setZoomFactor(factor: number): void;
+  openDevTools(): void;
+  /** The page as PNG. */
+  capture(): Promise<Uint8Array>;
+  /** Ends the page's process, as a way out of a page that hangs. */
+  forceCrash(): void;
+  /** Keys that the page must not see. Replaces the former list, and survives reloads. */
+  withholdKeys(chords: readonly KeyChord[]): void;
+  /** Every key pressed or released in the page. */
+  onKey(listener: (input: KeyInput) => void): Unsubscribe;
+  onLoaded(listener: () => void): Unsubscribe;
+  onLoadFailed(listener: (failure: LoadFailure) => void): Unsubscribe;
+  /** The page wants its window to show another document. Pages outside the app never load, whatever listeners say. */
+  onNavigate(listener: (event: NavigationEvent) => void): Unsubscribe;
+  /** A link or script asked for a window of its own. None is opened: the listener decides what to do with the address. */
+  onOpenWindow(listener: (url: string) => void): Unsubscribe;
+  onGone(listener: (gone: PageGone) => void): Unsubscribe;
+  onUnresponsive(listener: () => void): Unsubscribe;
+  onResponsive(listener: () => void): Unsubscribe;
+}
