@@ -1,0 +1,158 @@
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import type { PreparedStatement, Row, SqlValue, StatementExecutor } from '../../lib/types/database.ts';
+import { reportSlowMainThreadOperation } from './slow-statements.ts';
+
+export const MEMORY_PATH = ':memory:';
+
+/** The part of the logger that the database layer uses. */
+export interface DatabaseLogger {
+  dev(message: string, fields?: unknown): void;
+  info(message: string, fields?: unknown): void;
+  error(message: string, fields?: unknown): void;
+}
+
+export function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** A new file keeps the vacuum mode it has when its first page is written, so `auto_vacuum` stands first. */
+const WRITER_PRAGMAS = `
+PRAGMA auto_vacuum = INCREMENTAL;
+PRAGMA journal_mode = WAL;
+PRAGMA wal_autocheckpoint = 1000;
+PRAGMA journal_size_limit = 67108864;
+`;
+
+const PRAGMAS = `
+PRAGMA synchronous = NORMAL;
+PRAGMA foreign_keys = ON;
+PRAGMA busy_timeout = 5000;
+PRAGMA temp_store = MEMORY;
+PRAGMA cache_size = -32768;
+PRAGMA mmap_size = 268435456;
+`;
+
+/** Opens a file the way every connection of the app does. */
+export function openDatabaseFile(path: string, { readOnly = false } = {}): DatabaseSync {
+  const handle = new DatabaseSync(path, { readOnly, timeout: 5000 });
+  try {
+    handle.exec(readOnly ? PRAGMAS : WRITER_PRAGMAS + PRAGMAS);
+  } catch (error) {
+    handle.close();
+    throw error;
+  }
+  return handle;
+}
+
+/** Runs statements on an open handle. A transaction inside a transaction becomes a savepoint. */
+export function executorOver(handle: DatabaseSync): StatementExecutor {
+  return {
+    run: (sql, ...params) => void handle.prepare(sql).run(...params),
+    // A row has the shape its statement gives it, which only the caller knows.
+    get: <T extends object>(sql: string, ...params: SqlValue[]) => handle.prepare(sql).get(...params) as T | undefined,
+    all: <T extends object>(sql: string, ...params: SqlValue[]) => handle.prepare(sql).all(...params) as T[],
+    transaction: callback => runTransaction(handle, callback),
+  };
+}
+
+function runTransaction<T>(handle: DatabaseSync, callback: () => T): T {
+  const nested = handle.isTransaction;
+  // Taking the write lock first: a reader that turns writer half-way fails at once instead of waiting for its turn.
+  handle.exec(nested ? 'SAVEPOINT nested' : 'BEGIN IMMEDIATE');
+  try {
+    const result = callback();
+    handle.exec(nested ? 'RELEASE nested' : 'COMMIT');
+    return result;
+  } catch (error) {
+    // SQLite has already rolled back by itself after some errors, a full disk among them.
+    if (handle.isTransaction) handle.exec(nested ? 'ROLLBACK TO nested; RELEASE nested' : 'ROLLBACK');
+    throw error;
+  }
+}
+
+/** The connection of the main thread. Every call blocks that thread, so slow ones are reported with their caller. */
+export class DatabaseConnection implements StatementExecutor {
+  readonly #path: string;
+  readonly #logger: DatabaseLogger;
+  #handle: DatabaseSync | undefined;
+  #executor: StatementExecutor | undefined;
+
+  constructor(path: string, logger: DatabaseLogger) {
+    this.#path = path;
+    this.#logger = logger;
+  }
+
+  open(): void {
+    if (this.#handle) return;
+    if (this.#path !== MEMORY_PATH) mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
+    this.#handle = openDatabaseFile(this.#path);
+    this.#executor = executorOver(this.#handle);
+  }
+
+  close(): void {
+    const handle = this.#handle;
+    this.#handle = undefined;
+    this.#executor = undefined;
+    handle?.close();
+  }
+
+  isOpen(): boolean {
+    return this.#handle !== undefined;
+  }
+
+  filePath(): string {
+    return this.#path;
+  }
+
+  raw(): DatabaseSync {
+    if (!this.#handle) throw new Error('Database not initialised. Call init() first.');
+    return this.#handle;
+  }
+
+  run(sql: string, ...params: SqlValue[]): void {
+    this.#timed('run', sql, executor => executor.run(sql, ...params));
+  }
+
+  get<T extends object = Row>(sql: string, ...params: SqlValue[]): T | undefined {
+    return this.#timed('get', sql, executor => executor.get<T>(sql, ...params));
+  }
+
+  all<T extends object = Row>(sql: string, ...params: SqlValue[]): T[] {
+    return this.#timed('all', sql, executor => executor.all<T>(sql, ...params));
+  }
+
+  prepare(sql: string): PreparedStatement {
+    return this.#logged('prepare', sql, () => this.raw().prepare(sql));
+  }
+
+  transaction<T>(callback: () => T): T {
+    return this.#timed('transaction', undefined, executor => executor.transaction(callback));
+  }
+
+  tableExists(name: string): boolean {
+    return this.raw().prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined;
+  }
+
+  #timed<T>(operation: 'run' | 'get' | 'all' | 'transaction', sql: string | undefined, work: (executor: StatementExecutor) => T): T {
+    const began = performance.now();
+    try {
+      return this.#logged(operation, sql, () => {
+        if (!this.#executor) throw new Error('Database not initialised. Call init() first.');
+        return work(this.#executor);
+      });
+    } finally {
+      reportSlowMainThreadOperation(this.#logger, operation, performance.now() - began, sql);
+    }
+  }
+
+  #logged<T>(operation: string, sql: string | undefined, work: () => T): T {
+    try {
+      return work();
+    } catch (error) {
+      this.#logger.error(`Database.${operation} failed`, { ...(sql === undefined ? {} : { sql }), error: errorText(error) });
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,8 @@
+import { Database } from './database.ts';
+
+/** A database in memory with the full schema, for a unit test: `using database = await testDatabase()`. */
+export async function testDatabase(): Promise<Database & Disposable> {
+  const database = new Database(':memory:');
+  await database.init();
+  return Object.assign(database, { [Symbol.dispose]: () => void database.close() });
+}
