@@ -1,48 +1,50 @@
-export type ProjectSource = 'local' | 'ssh'
-export type ChangeTrackingMode = 'git' | 'manual'
+export { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from './thread.ts';
+
+export type ProjectSource = 'local' | 'ssh';
+export type ChangeTrackingMode = 'git' | 'manual';
 
 /** A folder the user works on. Optional fields are absent, never null. */
 export interface Project {
-  id: string
-  name: string
+  id: string;
+  name: string;
   /** Absolute folder; on the remote host for an SSH project, empty for a hidden container. */
-  path: string
-  source: ProjectSource
-  host?: string
-  vantleId?: string
-  providerId: string
-  workflowId: string
+  path: string;
+  source: ProjectSource;
+  host?: string;
+  vantleId?: string;
+  providerId: string;
+  workflowId: string;
   /** How many threads the shared regular capacity bucket keeps. */
-  threadLimit: number
-  hidden?: true
-  pinned?: true
-  sortOrder?: number
+  threadLimit: number;
+  hidden?: true;
+  pinned?: true;
+  sortOrder?: number;
   /** Name of the icon file inside the project's icon folder. */
-  icon?: string
-  color?: string
-  iconType?: string
-  customSvg?: string
-  changeTrackingMode: ChangeTrackingMode
-  hasDeployments?: true
-  createdAt: number
-  updatedAt: number
+  icon?: string;
+  color?: string;
+  iconType?: string;
+  customSvg?: string;
+  changeTrackingMode: ChangeTrackingMode;
+  hasDeployments?: true;
+  createdAt: number;
+  updatedAt: number;
 }
 
 export interface CreateProjectInput {
-  name: string
-  path?: string
-  source?: ProjectSource
-  host?: string
-  vantleId?: string
-  providerId?: string
-  workflowId?: string
-  threadLimit?: number
+  name: string;
+  path?: string;
+  source?: ProjectSource;
+  host?: string;
+  vantleId?: string;
+  providerId?: string;
+  workflowId?: string;
+  threadLimit?: number;
   /** Skips the duplicate check; a created project is never stored as hidden. */
-  hidden?: boolean
-  changeTrackingMode?: ChangeTrackingMode
-  color?: string
-  iconType?: string
-  hasDeployments?: boolean
+  hidden?: boolean;
+  changeTrackingMode?: ChangeTrackingMode;
+  color?: string;
+  iconType?: string;
+  hasDeployments?: boolean;
 }
 
 /**
@@ -50,24 +52,20 @@ export interface CreateProjectInput {
  * the other fields can be changed but never cleared.
  */
 export interface UpdateProjectInput {
-  name?: string | null
-  path?: string | null
-  source?: ProjectSource | null
-  host?: string | null
-  vantleId?: string | null
-  providerId?: string | null
-  workflowId?: string | null
-  threadLimit?: number | null
-  changeTrackingMode?: ChangeTrackingMode | null
-  color?: string | null
-  iconType?: string | null
-  customSvg?: string | null
+  name?: string | null;
+  path?: string | null;
+  source?: ProjectSource | null;
+  host?: string | null;
+  vantleId?: string | null;
+  providerId?: string | null;
+  workflowId?: string | null;
+  threadLimit?: number | null;
+  changeTrackingMode?: ChangeTrackingMode | null;
+  color?: string | null;
+  iconType?: string | null;
+  customSvg?: string | null;
 }
 
-/** Hidden containers: projects that give standalone conversations a project id. */
-export const INBOX_PROJECT_ID = 'inbox'
-export const ASSISTANT_SPACE_ID = 'assistant'
-export const GLOBAL_BROWSER_PROJECT_ID = 'browser-global'
 /** One conversation per browser tab plus their one reserved parent thread. */
-export const GLOBAL_BROWSER_THREAD_LIMIT = 101
-export const DEFAULT_PROJECT_THREAD_LIMIT = 70
+export const GLOBAL_BROWSER_THREAD_LIMIT = 101;
+export const DEFAULT_PROJECT_THREAD_LIMIT = 70;
