@@ -1,0 +1,147 @@
+import type { AppConfig } from '../types/app-config.ts';
+import type { HarnessDetectionRow } from '../types/harness.ts';
+import type { Thread } from '../types/thread.ts';
+import { channel, type CallOf } from './channel.ts';
+
+/** What the main process tells pages, beside the output and exit of each terminal. */
+export const appEvents = {
+  'agent:event': channel(),
+  'agent:processesChanged': channel<(projectId: string, threadId: string) => void>(),
+  'app:featuresReady': channel<() => void>(),
+  'app:backgroundRole': channel(),
+  'app:toast': channel<(options: { id?: string; message: string; type: 'info' | 'error'; details?: string; action?: { label: string; projectId: string; threadId: string } }) => void>(),
+  'app:toast:dismiss': channel<(id: string) => void>(),
+  'appControl:request': channel(),
+  'archive:changed': channel<(kind: unknown, id: string, archived: boolean) => void>(),
+  'assistant:changed': channel(),
+  'assistant:missedRunsChanged': channel(),
+  'assistant:backgroundRunsChanged': channel(),
+  'assistant:skippedAssistantRunsChanged': channel(),
+  'assistant:autoAnswersChanged': channel(),
+  'assistant:checkpointChanged': channel(),
+  'browser:state': channel(),
+  'browser:devToolsChanged': channel(),
+  'browser:openRequested': channel(),
+  'browser:findResult': channel(),
+  'browser:panelShortcut': channel(),
+  'browser:pageKey': channel(),
+  'browser:switcherKey': channel(),
+  'browser:siteMenuClosed': channel(),
+  'browser:sitePermissions': channel(),
+  'browser:screenShareSources': channel(),
+  'browser:download': channel(),
+  'browser:agentTabClaimsChanged': channel(),
+  'browser:popupWindows': channel(),
+  'browser:popupWindowAction': channel(),
+  'browser:overlay:stack': channel(),
+  'browser:overlay:strip': channel(),
+  'browser:overlay:status': channel(),
+  'browser:overlay:docks': channel(),
+  'browser:overlay:dockKey': channel(),
+  'browser:overlay:stripEvent': channel(),
+  'browser:overlay:failed': channel(),
+  'browser:overlay:stackEvent': channel(),
+  'browser:overlay:ack': channel(),
+  'browser:overlay:dockEvent': channel(),
+  'browser:overlay:dockCommit': channel(),
+  'browser:permissionRequest': channel(),
+  'browser:downloadRemoved': channel(),
+  'browser:inspectEvent': channel(),
+  'browser:extensions': channel(),
+  'browser:extensionActivity': channel(),
+  'browser:extensionInstallProgress': channel(),
+  'browser:extensionSidePanels': channel(),
+  'computerUse:pipFrame': channel(),
+  'computerUse:pipState': channel(),
+  'config:changed': channel<(appConfig: AppConfig) => void>(),
+  'design:workGroupsChanged': channel(),
+  'design:screenBoardChanged': channel(),
+  'design:workRelocated': channel(),
+  'design:historyChanged': channel(),
+  'design:threadKindChanged': channel(),
+  'display:target': channel(),
+  'display:activity': channel(),
+  'display:available': channel(),
+  'display:frame': channel(),
+  'display:captureState': channel(),
+  'followUps:changed': channel<(notices: unknown[]) => void>(),
+  'note:changed': channel<(projectId: string, subject: string, present: boolean) => void>(),
+  'notification:show': channel<(notificationPayload: unknown, focused: boolean) => void>(),
+  'notification:playSound': channel(),
+  'notification:threadClicked': channel<(options: { projectId: string; threadId: string; temporaryChatId?: string }) => void>(),
+  'notification:permissionChanged': channel(),
+  'openWith:paths': channel<(openedPath: unknown[]) => void>(),
+  'orchestration:dispatched': channel<(options: { threadId: string; count: number }) => void>(),
+  'project:deletionProgress': channel(),
+  'projectActions:changed': channel<(projectId: string, actions: unknown[]) => void>(),
+  'projectFiles:ideProgress': channel<(options: { serverId: string; name: string; root: unknown; token: string; kind: unknown; title?: string; message?: string; percentage?: number }) => void>(),
+  'providerAccounts:oauthEvent': channel<(oAuthLoginEvent: unknown) => void>(),
+  'providers:status': channel<(harnessDetectionRows: HarnessDetectionRow[]) => void>(),
+  'scope:agentConfirmation': channel<(scopeConfirmationRequest: unknown) => void>(),
+  'scope:boardChanged': channel<(projectId: string, scopeBucketId: string) => void>(),
+  'scope:worktree:progress': channel<(options: { projectId: string; scopeBucketId: string; stage: unknown; detail?: string; origin?: string; title?: string }) => void>(),
+  'screenshot:captured': channel(),
+  'search:progress': channel(),
+  'speech:event': channel(),
+  'tdlCleanup:progress': channel<(progress: unknown) => void>(),
+  'tdlCleanup:stateChanged': channel(),
+  'thread:updated': channel<(thread: Thread) => void>(),
+  'thread:deleted': channel<(options: { projectId: string; id: string }) => void>(),
+  'thread:operationError': channel<(options: { message: string; projectId: string; threadId: string }) => void>(),
+  'thread:messagesChanged': channel<(projectId: string, threadId: string) => void>(),
+  'thread:draftUpdated': channel<(projectId: string, threadId: string, drafting: boolean, draftJson?: string) => void>(),
+  'thread:foreignRunsChanged': channel<(entries: { projectId: string; threadId: string; ownerPid: number; workflow: boolean }[]) => void>(),
+  'threads:searchIntent': channel<(options: { query: string; requestId: number; results: unknown[] }) => void>(),
+  'updater:status': channel<(updaterStatus: unknown) => void>(),
+  'updater:waiting': channel<(options: { threads: number; downloads: number; speech: number }) => void>(),
+  'utilities:changed': channel(),
+  'utilities:oauthEvent': channel(),
+  'utilities:computerUseUpdateProgress': channel(),
+  'utilities:skillUpdates': channel(),
+  'vantle:hostTrust:request': channel(),
+  'vantle:hostTrust:closed': channel(),
+  'verdane:status': channel(),
+  'video:gesture': channel(),
+  'window:confirmClose': channel(),
+  'window:beforeQuit': channel(),
+  'window:beforePark': channel(),
+  'window:closeShortcut': channel(),
+  'window:newTerminalShortcut': channel(),
+  'window:openSettings': channel(),
+};
+
+/** One-way messages of a page. */
+export const pageSends = {
+  'agent:noteUserActivity': channel<() => void>(),
+  'app:setTerminalFocus': channel<(focused: boolean) => void>(),
+  'browser:overlay:reportStrip': channel(),
+  'browser:overlay:reportStack': channel(),
+  'browser:overlay:reportAck': channel(),
+  'browser:overlay:reportDock': channel(),
+  'browser:overlay:reportDockCommit': channel(),
+  'browser:overlay:reportPointer': channel(),
+  'browser:overlay:reportDockFocus': channel(),
+  'browser:setBounds': channel(),
+  'browser:setToolbarFocus': channel(),
+  'pty:write': channel<(id: string, data: string) => void>(),
+  'pty:resize': channel<(id: string, cols: number, rows: number) => void>(),
+  'pty:ack': channel<(id: string, length: number) => void>(),
+};
+
+/** The payload of each event a page can listen to. */
+export type AppEvents = {
+  [Name in keyof typeof appEvents]: Parameters<CallOf<typeof appEvents, Name>>;
+} & {
+  [output: `pty:data:${string}`]: [output: string];
+  [exit: `pty:exit:${string}`]: [exitCode: number];
+};
+export type EventChannel = keyof AppEvents;
+
+export type PageSends = {
+  [Name in keyof typeof pageSends]: Parameters<CallOf<typeof pageSends, Name>>;
+};
+export type SendChannel = keyof PageSends;
+
+export function isEventChannel(name: string): name is EventChannel {
+  return Object.hasOwn(appEvents, name) || /^pty:(data|exit):./.test(name);
+}

@@ -1,0 +1,25 @@
+import { channel } from './channel.ts';
+
+export const invokeAccountContract = {
+  'reroruvAccount:status': channel<() => unknown>(),
+  'reroruvAccount:signIn': channel<(options: { apiBase: string; email: string; password: string; name?: string }) => unknown>(),
+  'reroruvAccount:signOut': channel<() => unknown>(),
+  'account:getLocalUsage': channel<(options: { startAt: number; endAt: number }) => unknown>(),
+  'account:clearLocalUsage': channel<(options: { store: 'all' | 'agentResponses' | 'utilities'; range: unknown }) => { agentResponses: number; utilities: number }>(),
+  'memory:getLayers': channel(),
+  'memory:getRaw': channel(),
+  'memory:saveRaw': channel(),
+  'memory:getEntries': channel(),
+  'memory:saveEntries': channel(),
+  'memory:getMergedEntries': channel(),
+  'memory:addEntry': channel(),
+  'memory:removeEntry': channel(),
+  'memory:searchEntries': channel(),
+  'memory:getPendingProposals': channel(),
+  'memory:approveProposal': channel(),
+  'memory:rejectProposal': channel(),
+  'memory:createProposal': channel(),
+  'memory:export': channel(),
+  'memory:import': channel(),
+  'memory:importApply': channel(),
+};

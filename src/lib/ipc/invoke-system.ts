@@ -1,0 +1,42 @@
+import { channel } from './channel.ts';
+
+export const invokeSystemContract = {
+  'attachment:adoptDraft': channel<(threadId: string) => unknown>(),
+  'attachment:retainRemote': channel<(scope: unknown, source: unknown) => string>(),
+  'attachment:saveText': channel<(scope: unknown, text: string, existingPath?: string) => string>(),
+  'clipboard:saveImage': channel<(scope: unknown) => string | null>(),
+  'community:getIssueUrl': channel(),
+  'diagnostics:export': channel<() => string | null>(),
+  'dialog:pickCloneDestination': channel<() => string | null>(),
+  'dialog:pickFolder': channel<() => string | null>(),
+  'dialog:pickFile': channel<(scope?: unknown) => string | null>(),
+  'dialog:pickFiles': channel<(scope?: unknown) => string[]>(),
+  'dialog:pickImage': channel<() => string | null>(),
+  'dialog:saveFile': channel<(saveFileRequest: unknown) => string | null>(),
+  'dialog:saveCopy': channel<(options: { url: string; suggestedName: string }) => string | null>(),
+  'download:nameLocalBlob': channel<(blobUrl: string, fileName?: string) => void>(),
+  'editors:detect': channel<() => unknown>(),
+  'editors:getPreferred': channel<() => string | null>(),
+  'editors:setPreferred': channel<(editorId: string) => void>(),
+  'file:read': channel<(path: string) => Uint8Array | null>(),
+  'file:readText': channel<(path: string) => unknown>(),
+  'file:readAsDataUrl': channel<(path: string) => string | null>(),
+  'file:readDocumentPreview': channel<(path: string) => string | null>(),
+  'file:writeText': channel<(path: string, content: string, revision: string) => unknown>(),
+  'pty:create': channel<(
+    id: string, projectId: string, threadId: string, cols: number, rows: number, scopeBucketId?: string, directory?: string,
+  ) => { id: string; pid: number }>(),
+  'pty:createCommand': channel<(
+    id: string, command: string, args: string[], cols: number, rows: number, idleTimeoutMs?: number, environment?: unknown,
+  ) => { id: string; pid: number }>(),
+  'pty:createAction': channel<(
+    id: string, projectId: string, threadId: string, script: string, variables: unknown, cols: number, rows: number,
+    scopeBucketId?: string,
+  ) => { id: string; pid: number }>(),
+  'pty:createVantle': channel<(id: string, vantleId: string, cols: number, rows: number) => { id: string; pid: number }>(),
+  'pty:destroy': channel<(id: string) => void>(),
+  'screenshot:setShortcut': channel(),
+  'screenshot:retain': channel(),
+  'shell:revealPath': channel<(path: string) => boolean>(),
+  'shell:revealExternalPath': channel<(path: string) => boolean>(),
+};
