@@ -1,0 +1,169 @@
+export type CheckpointStatus = 'active' | 'completed' | 'failed' | 'interrupted' | 'rolled_back';
+
+/** Why a turn stopped before its harness reported completion. */
+export type CheckpointStopReason = 'crash' | 'user-stop' | 'app-closed';
+
+export interface CheckpointFile {
+  path: string;
+  /** SHA-256 of the content, in hexadecimal; also the blob's name. */
+  hash: string;
+  size: number;
+  binary: boolean;
+}
+
+export interface CheckpointGitState {
+  repositoryRoot: string;
+  head: string | null;
+  porcelainStatus: string;
+}
+
+/** The files of a project at one moment. */
+export interface CheckpointSnapshot {
+  id: string;
+  /** Canonical absolute path. */
+  projectRoot: string;
+  createdAt: number;
+  /** By project-relative path with `/`; only the changed paths once the record was compacted. */
+  files: Record<string, CheckpointFile>;
+  /** Left out because they are too large. */
+  skippedFiles?: string[];
+  /** Their content could not be stored. */
+  unavailableFiles?: string[];
+  git?: CheckpointGitState;
+}
+
+export type CheckpointChangeKind = 'created' | 'modified' | 'deleted';
+
+export interface CheckpointChange {
+  path: string;
+  kind: CheckpointChangeKind;
+  before?: CheckpointFile;
+  after?: CheckpointFile;
+}
+
+/** How a path was proven to be a tool call's work. */
+export type ChangeVerification = 'tool-target-and-content' | 'shell-window-and-content';
+
+/** Capture times of the two fingerprints that bracket a shell command. */
+export interface ChangeWindow {
+  startedAt: number;
+  endedAt: number;
+}
+
+/** One tool call that wrote a file. */
+export interface ToolSource {
+  /** The tool's name exactly as reported. */
+  tool: string;
+  toolPartId: string;
+  messageId: string;
+  callId: string;
+  /** A failed call may still have written. */
+  status: 'completed' | 'error';
+  /** The start of a shell tool's command. */
+  command?: string;
+  commandTruncated?: boolean;
+  /** SHA-256 of the whole command. */
+  commandHash?: string;
+  verification: ChangeVerification;
+  window?: ChangeWindow;
+}
+
+/** Names a source in `toolSources`; its own verification and window take precedence. */
+export interface ChangeSourceRef {
+  toolPartId: string;
+  verification: ChangeVerification;
+  window?: ChangeWindow;
+}
+
+export type FileLineStats = { additions: number; deletions: number } | { truncated: true };
+
+export const CHANGE_KINDS = [
+  'tests', 'components', 'styles', 'docs', 'config', 'video', 'images', 'audio', 'code', 'other',
+] as const;
+export type ChangeKind = (typeof CHANGE_KINDS)[number];
+
+/** The changed files below one folder. */
+export interface ChangeArea {
+  /** Empty for the project root. */
+  path: string;
+  name: string;
+  files: number;
+  additions: number;
+  deletions: number;
+  tests: number;
+}
+
+export interface ChangeBreakdown {
+  totalFiles: number;
+  additions: number;
+  deletions: number;
+  areas: ChangeArea[];
+  kinds: { kind: ChangeKind; files: number }[];
+}
+
+/** What one agent turn did to a project. Field names are part of the stored format. */
+export interface TurnCheckpoint {
+  /** The turn's id. */
+  id: string;
+  projectId: string;
+  threadId: string;
+  /** The user message the turn answers. */
+  sourceMessageId?: string;
+  label: string;
+  status: CheckpointStatus;
+  before: CheckpointSnapshot;
+  after?: CheckpointSnapshot;
+  changes: CheckpointChange[];
+  /** By tool part id. */
+  toolSources?: Record<string, ToolSource>;
+  /** By path; an empty list when nothing proved the change. */
+  changeSourceRefs?: Record<string, ChangeSourceRef[]>;
+  /** By path. */
+  lineStats?: Record<string, FileLineStats>;
+  breakdown?: ChangeBreakdown;
+  /** `changes` is the attributed part of the difference and must not be computed again. */
+  changeFilterApplied?: boolean;
+  provenanceCheckedAt?: number;
+  createdAt: number;
+  completedAt?: number;
+  stopReason?: CheckpointStopReason;
+  failure?: string;
+  rolledBackAt?: number;
+  /** The paths that are undone now, sorted. */
+  rolledBackPaths?: string[];
+}
+
+export interface CheckpointChangeSummary {
+  path: string;
+  /** A change without sources was only detected, not proven to be the turn's. */
+  sources?: ToolSource[];
+  beforeHash?: string;
+  afterHash?: string;
+  kind: CheckpointChangeKind;
+  binary: boolean;
+  beforeSize?: number;
+  afterSize?: number;
+  additions?: number;
+  deletions?: number;
+  lineCountsTruncated?: true;
+}
+
+/** A checkpoint as its card draws it. */
+export interface TurnCheckpointSummary {
+  id: string;
+  projectId: string;
+  threadId: string;
+  sourceMessageId?: string;
+  breakdown?: ChangeBreakdown;
+  label: string;
+  status: CheckpointStatus;
+  changes: CheckpointChangeSummary[];
+  stopReason?: CheckpointStopReason;
+  createdAt: number;
+  completedAt?: number;
+  rolledBackAt?: number;
+  rolledBackPaths?: string[];
+  failure?: string;
+  skippedFiles?: string[];
+  gitHead?: string | null;
+}

@@ -1,0 +1,304 @@
+import type { AccountUsageReading } from './account-usage.ts';
+import type { AgentEvent, QuestionRequest } from './agent-event.ts';
+import type { AgentMessage, SubagentPart } from './agent-message.ts';
+import type { HarnessAuthStatus } from './harness.ts';
+import type { PermissionReply } from './permission.ts';
+import type { ProviderCatalog } from './provider-catalog.ts';
+import type { HandedOffWorker } from './thread-transfer.ts';
+import type { ThreadSettings } from './thread.ts';
+import type { MessageTokens, PricingProvenance } from './usage.ts';
+import type {
+  PreparedUtilityRuntime, UtilityGatewayEndpoint, UtilityKind, UtilityRuntimeOverlay, UtilityRuntimeRequest,
+} from './utility.ts';
+
+/** What a driver declares; an absent field means no. */
+export interface DriverCapabilities {
+  attachments?: boolean;
+  /** The harness keeps a conversation across turns. Only an explicit false counts as no. */
+  nativeResume?: boolean;
+  /** Kinds the harness supplies itself, so the app's own are not offered. */
+  nativeUtilities?: readonly UtilityKind[];
+  compaction?: boolean;
+  commands?: boolean;
+  interactivePermissions?: boolean;
+  reportsTaskReconcileAnswer?: boolean;
+  /** Several images can be described in one request. */
+  imageDescriptionBatch?: boolean;
+}
+
+export interface PromptAttachment {
+  mime: string;
+  /** A `file:`, `data:` or `http(s):` URL, or a plain local path. */
+  url: string;
+  filename?: string;
+}
+
+/** All a driver needs to run a turn. */
+export interface TurnSendOptions {
+  sessionId: string;
+  settings: ThreadSettings;
+  text: string;
+  attachments: PromptAttachment[];
+  readOnly?: boolean;
+  systemPrompt?: string;
+  /** Absent means the harness's own set, an empty list no tools. */
+  allowedTools?: string[];
+  /** A named lean agent profile. */
+  agent?: string;
+  /** Earlier conversation to replay. */
+  historyRecap?: string;
+  /** The stored message this turn answers; the driver's transcript uses the same id. */
+  userMessageId?: string;
+  /** Load as little of the harness's own context as possible. */
+  minimalContext?: boolean;
+  /** The answer must be JSON of this schema. */
+  structuredOutput?: { schema: Record<string, unknown> };
+}
+
+/** Names a session on a harness instance of its own; passed back unchanged. */
+export interface IsolatedSession {
+  readonly sessionId: string;
+}
+
+export interface ModelCandidate {
+  providerId: string;
+  modelId: string;
+}
+
+export interface CheapModelRequest<T = unknown> {
+  settings: ThreadSettings;
+  /** A label, such as "Thread search summary". */
+  purpose: string;
+  prompt: string;
+  /** Tried in order. */
+  candidates?: ModelCandidate[];
+  timeoutMs?: number;
+  preparePrompt?(candidate: ModelCandidate): string;
+  validateResponse?(text: string): T | null;
+  parentSessionId?: string;
+}
+
+export interface CheapModelAttempt extends ModelCandidate {
+  ok: boolean;
+  failure?: string;
+}
+
+export interface CheapModelResult {
+  text: string | null;
+  attempts: CheapModelAttempt[];
+}
+
+export interface TitleRequest {
+  settings: ThreadSettings;
+  /** The first user message. */
+  message: string;
+  candidates?: ModelCandidate[];
+  parentSessionId?: string;
+}
+
+export interface TitleAttempt extends ModelCandidate {
+  /** Counted from 1. */
+  attempt: number;
+  success: boolean;
+  /** Why the run moved on; null on success. */
+  fallbackReason: string | null;
+  usage: {
+    tokens?: MessageTokens;
+    cost?: number;
+    costProvenance?: PricingProvenance;
+    durationMs: number;
+  } | null;
+}
+
+export interface HarnessCommand {
+  name: string;
+  description?: string;
+  /** `skill` marks a skill command. */
+  source?: string;
+}
+
+export interface HarnessTool {
+  name: string;
+  description?: string;
+  inputSchema?: Record<string, unknown>;
+}
+
+export interface ModelContext {
+  contextWindow?: number;
+  contextWindows?: number[];
+}
+
+/** A session a driver kept for a thread that moved to another harness. */
+export interface ParkedSession {
+  sessionId: string;
+  lastMessageId?: string;
+  /** The record carries a native conversation binding. */
+  native?: boolean;
+}
+
+/** A thread's plan and progress, for drivers that build their own compaction checkpoints. */
+export interface CompactionContext {
+  plan: string | null;
+  progress: string | null;
+  planPath: string | null;
+  progressPath: string | null;
+}
+
+/** Told of every harness root process a driver starts. */
+export interface ProcessObserver {
+  /** A process shared by many sessions is reported without one. */
+  watchProcess(sessionId: string | undefined, pid: number, command: string, cwd: string): void;
+}
+
+/**
+ * One harness, in the terms every harness shares. `projectPath` is where the harness runs for the session, always the
+ * same for one session. The engine calls an optional operation only when the driver offers it.
+ */
+export interface AgentDriver {
+  /** The harness's id, for a managed account's driver too. */
+  readonly id: string;
+  readonly name: string;
+  readonly capabilities: DriverCapabilities;
+  /** The harness has its own computer-use tool. */
+  readonly nativeComputerUse?: boolean;
+
+  /** Called once, before `onEvent`. */
+  setProcessObserver?(observer: ProcessObserver): void;
+  /** The listener gets every event in order, synchronously; a second call replaces it. */
+  onEvent(listener: (event: AgentEvent) => void): void;
+
+  /** Answers a built-in catalog when the harness is missing. */
+  listProviders(projectPath: string): Promise<ProviderCatalog[]>;
+  /** Throws a readable error when the harness cannot run. */
+  ensureReady(projectPath: string): Promise<void>;
+  sendHeartbeatPing(projectPath: string, request: { settings: ThreadSettings }): Promise<unknown>;
+  /** Changes when the inputs of the catalog change. */
+  providerCatalogFingerprint?(): Promise<string | null>;
+  refreshModelCatalog?(): Promise<void>;
+  listCommands?(projectPath: string): Promise<HarnessCommand[]>;
+  runCommand?(
+    projectPath: string, sessionId: string, command: string, args: string, settings: ThreadSettings,
+  ): Promise<void>;
+  listTools?(projectPath: string, providerId: string, modelId: string): Promise<HarnessTool[]>;
+  modelContext?(projectPath: string, modelId: string): Promise<ModelContext | null>;
+  readAccountUsage?(
+    projectPath: string, providerId: string, conversationSessionId?: string,
+  ): Promise<AccountUsageReading | null>;
+  getAuthStatus?(projectPath: string): Promise<HarnessAuthStatus>;
+  activateBankedReset?(projectPath: string): Promise<AccountUsageReading | null>;
+  /** What the harness really supplies on this machine. */
+  resolveNativeUtilities?(projectPath: string): Promise<readonly UtilityKind[]>;
+
+  createSession(projectPath: string, title: string): Promise<string>;
+  createIsolatedSession?(projectPath: string, title: string): Promise<IsolatedSession>;
+  disposeIsolatedSession?(session: IsolatedSession): void;
+  /** Removes the session and its native transcript. */
+  deleteSession?(projectPath: string, sessionId: string): Promise<void>;
+  findThreadSession?(projectPath: string, threadId: string): Promise<ParkedSession | null>;
+  parkThreadSession?(projectPath: string, threadId: string, sessionId: string): Promise<void>;
+  adoptSessionPath?(projectPath: string, sessionId: string, title: string): Promise<void>;
+  tagSessionThread?(projectPath: string, sessionId: string, threadId: string): Promise<void>;
+  warmSession?(projectPath: string, sessionId: string): Promise<void>;
+  /** Whether the harness itself holds the conversation. */
+  holdsNativeHistory?(projectPath: string, sessionId: string): Promise<boolean>;
+  /** Answers true when the harness removed every message that is not kept. */
+  trimSessionHistory?(projectPath: string, sessionId: string, kept: AgentMessage[]): Promise<boolean>;
+  isAuxiliarySession?(sessionId: string): boolean;
+
+  prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay>;
+  applyPreparedUtilityRuntime?(
+    projectPath: string, runtime: PreparedUtilityRuntime | null, sessionId: string,
+  ): Promise<void>;
+  publishUtilityGatewayEndpoint?(
+    projectPath: string, sessionId: string, endpoint: UtilityGatewayEndpoint | null,
+  ): Promise<void>;
+  publishCompactionContext?(projectPath: string, sessionId: string, plan: CompactionContext): Promise<void>;
+
+  /** Resolves no earlier than the harness accepts the turn; rejects when the turn cannot start. */
+  sendPrompt(projectPath: string, options: TurnSendOptions, isolated?: IsolatedSession): Promise<void>;
+  /** Adds to the running turn; rejects when that turn has ended. */
+  steerPrompt?(projectPath: string, options: TurnSendOptions, isolated?: IsolatedSession): Promise<void>;
+  /** Harmless on an idle session. */
+  abort(
+    projectPath: string, sessionId: string, isolated?: IsolatedSession, options?: { reason?: 'transfer' },
+  ): Promise<void>;
+  abortSubagent?(projectPath: string, parentSessionId: string, childSessionId: string): Promise<void>;
+  /** Forced close at quit. */
+  terminate?(projectPath: string, sessionId: string): Promise<void>;
+  isSessionBusy?(projectPath: string, sessionId: string): Promise<boolean>;
+  /** Whether something can still resume the session's turn. */
+  hasActiveTurn?(sessionId: string): boolean;
+  reconcileSession?(projectPath: string, sessionId: string): Promise<void>;
+  compactSession?(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void>;
+  taskReconcileAnswerId?(sessionId: string): string | undefined;
+
+  /** `message` is the user's other instruction, sent with a rejection. */
+  replyPermission(
+    projectPath: string, requestId: string, reply: PermissionReply, message?: string, sessionId?: string,
+  ): Promise<void>;
+  /** One list of chosen or typed texts per question. */
+  replyToQuestion(projectPath: string, sessionId: string, requestId: string, answers: string[][]): Promise<void>;
+  rejectQuestion(projectPath: string, sessionId: string, requestId: string): Promise<void>;
+  /** Starts nothing. */
+  listPendingQuestions(projectPath: string): Promise<QuestionRequest[]>;
+
+  /** Oldest first; throws for an unknown session. */
+  loadMessages(projectPath: string, sessionId: string, isolated?: IsolatedSession): Promise<AgentMessage[]>;
+  /** From the named message on, or everything when it is absent. */
+  loadMessagesSince?(projectPath: string, sessionId: string, messageId: string): Promise<AgentMessage[]>;
+  loadSubagentMessages?(
+    projectPath: string, sessionId: string, options: { waitForFlush: boolean },
+  ): Promise<AgentMessage[]>;
+
+  provideCheapModel(projectPath: string, request: CheapModelRequest): Promise<CheapModelResult>;
+  generateTitle(projectPath: string, request: TitleRequest): Promise<string | null>;
+  /** The attempts of the last title run. */
+  readonly lastTitleAttempts?: readonly TitleAttempt[];
+
+  canHandOffIdleSession?(projectPath: string, sessionId: string): Promise<{ blocked: boolean; reason?: string }>;
+  releaseIdleSessionForTransfer?(
+    projectPath: string, sessionId: string,
+  ): Promise<{ owner: boolean; released: boolean; reason?: string }>;
+  moveSessionToHost?(
+    projectPath: string, sessionId: string,
+  ): Promise<{ hostPid: number | null; nativeSessionId: string }>;
+  prefillSubagentCards?(projectPath: string, sessionId: string, cards: SubagentPart[]): void;
+  resumeHandedOffWorkers?(projectPath: string, sessionId: string, workers: HandedOffWorker[]): Promise<void>;
+
+  /** Drops memory held for an idle project; never touches a running turn. */
+  releaseProjectResources?(projectPath: string): void | Promise<void>;
+  restartRuntime?(): Promise<void>;
+  /** At quit, before all agent processes are killed. */
+  prepareForProcessCleanup?(): void;
+  dispose(): void;
+}
+
+/** How a command-line harness is started for one turn. */
+export interface CliTurnCommand {
+  command: string;
+  args: string[];
+  /** The complete environment. */
+  env: Record<string, string>;
+  /** Written to standard input right after the start. */
+  input?: string;
+  /** Leave standard input open for later lines. */
+  keepInputOpen?: boolean;
+  /** The model to record when it differs from the selected one. */
+  provenanceModelId?: string;
+  parseStderrJson?: boolean;
+  onJsonRecord?(value: unknown): void;
+  onProcessExit?(): void;
+  /** True when a continuation follows, so the exit ends no turn. */
+  suppressIdle?(): boolean;
+  /** True when the driver stopped the process itself. */
+  isExpectedExit?(): boolean;
+}
+
+/** What one record of a command-line harness means; a record without meaning gives none. */
+export interface CliParseResult {
+  nativeSessionId?: string;
+  /** Whole snapshots, merged by id. */
+  messages?: AgentMessage[];
+  /** Handled in order. */
+  events?: AgentEvent[];
+}

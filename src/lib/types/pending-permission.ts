@@ -1,0 +1,35 @@
+import type { ThreadStatus } from '../thread-status.ts';
+import type { PermissionRequest } from './agent-event.ts';
+import type { AgentDriver } from './driver.ts';
+import type { PermissionDecision } from './permission.ts';
+import type { SessionRecord } from './session.ts';
+
+/** One guarded action parked on the user. */
+export interface PendingPermission {
+  request: PermissionRequest;
+  /** As registered when the request came. */
+  session: SessionRecord;
+  driverId: string;
+  /** Absent means the driver of the session's harness and account. */
+  driver?: AgentDriver;
+  policy: PermissionDecision;
+  /** The thread's status once the card is settled. */
+  resumeStatus: ThreadStatus;
+  timer?: ReturnType<typeof setTimeout>;
+  /** Absent while the user is active and after settlement. */
+  expiresAt?: number;
+  /** Cards of the app's own browser agent only. */
+  settleBrowserAction?(approved: boolean, alternativeInstruction?: string): void;
+}
+
+/** What the files rule of a conversation is made of. */
+export interface ChatPermissionScope {
+  /** Always permitted for safe reads. */
+  allowedPaths: string[];
+  /** Non-destructive work inside these raises no card. */
+  scratchPaths: string[];
+  /** Further roots that count as the session's own workspace. */
+  workspaceRoots: string[];
+  /** Safe reads are limited to the allowed paths. */
+  restrictToAllowed: boolean;
+}

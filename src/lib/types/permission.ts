@@ -1,0 +1,56 @@
+import type { PermissionLevel } from '../permission-level.ts';
+
+export type PermissionRisk = 'critical' | 'high' | 'medium' | 'low';
+
+/** What a decision covers. */
+export interface PermissionScope {
+  projectRoot: string;
+  /** Absolute paths. */
+  paths: string[];
+}
+
+/** One request for the permission policy to judge. */
+export interface PolicyRequest {
+  /** The name the harness gives the guarded operation. */
+  permission: string;
+  path?: string;
+  paths?: string[];
+  commands?: string[];
+  /** A tool whose effect cannot be verified as read-only. */
+  unclassifiedTool?: string;
+}
+
+export type PermissionVerdict = PermissionLevel | 'ask';
+
+export interface PermissionDecision {
+  /** `ask`, or the level that approved. */
+  decision: PermissionVerdict;
+  /** The request may proceed without the user. */
+  approved: boolean;
+  reason: string;
+  risk: PermissionRisk;
+  scope: PermissionScope;
+  /** Only a decision that asks has an expiry. */
+  approval: { required: false } | { required: true; expiresAt: number };
+  /** The same facts for an audit line. */
+  ledger: {
+    permission: string;
+    risk: PermissionRisk;
+    decision: PermissionVerdict;
+    reason: string;
+    scope: PermissionScope;
+    expiresAt?: number;
+  };
+}
+
+/** What a permission card says of the decision that raised it. */
+export interface PermissionPolicySummary {
+  risk: PermissionRisk;
+  reason: string;
+  scope: PermissionScope;
+  /** The card's deadline; absent while the user is active. */
+  expiresAt?: number;
+}
+
+export const PERMISSION_REPLIES = ['once', 'always', 'reject'] as const;
+export type PermissionReply = (typeof PERMISSION_REPLIES)[number];

@@ -1,0 +1,87 @@
+import type { PermissionLevel } from '../permission-level.ts';
+import type { ProviderIssue } from '../provider-issue.ts';
+import type { ToolSource } from './checkpoint.ts';
+
+/** One piece of preparing a remote Vantle for a turn. */
+export interface VantlePrepareStep {
+  id: 'harness' | 'git' | 'checkout';
+  label: string;
+  status: 'waiting' | 'running' | 'done' | 'failed';
+  startedAt?: number;
+  endedAt?: number;
+  detail?: string;
+}
+
+/** A background activity shown in place of the working trace. */
+export interface SessionActivity {
+  kind: 'spec_generation';
+  label: string;
+  attempt: number;
+  maxAttempts: number;
+  updatedAt: number;
+}
+
+interface SessionStatusDetails {
+  /** One line about work done before the harness runs. */
+  note?: string;
+  /** When the working state began. */
+  startedAt?: number;
+  steps?: VantlePrepareStep[];
+  activity?: SessionActivity;
+}
+
+/** What a session is doing right now. A driver's `waiting` may come without an issue. */
+export type SessionStatus = SessionStatusDetails & (
+  | { state: 'idle' | 'working' | 'waiting'; issue?: ProviderIssue }
+  | { state: 'error'; issue: ProviderIssue }
+);
+export type SessionState = SessionStatus['state'];
+
+/** File stamps of a project, to tell which paths moved between two moments. */
+export interface ProjectFingerprint {
+  projectRoot: string;
+  capturedAt: number;
+  files: ReadonlyMap<string, string>;
+}
+
+/** One harness session the engine drives. Its fields are written in place; only a registration replaces it. */
+export interface SessionRecord {
+  sessionId: string;
+  projectId: string;
+  threadId: string;
+  /** Where the turn works; on a remote Vantle the checkout there, empty until it is known. */
+  projectPath: string;
+  permissionLevel: PermissionLevel;
+  driverId: string;
+  accountId?: string;
+  /** The running turn, which is also its checkpoint's id. */
+  activeTurnId?: string;
+  /** Keeps naming the last turn once it has ended. */
+  lastTurnId?: string;
+  activeTurnUserMessageId?: string;
+  activeTurnOrigin?: 'user' | 'internal';
+  activeTurnVantleId?: string;
+  estimatedContextUsed?: number;
+  hasReportedTokenUsage?: boolean;
+  lastWorkEventAt?: number;
+  /** A disposable session of the app's own. */
+  ephemeral?: boolean;
+
+  // What the running turn is believed to have changed.
+  changedPaths?: Set<string>;
+  /** Path to the time a bounded tool claimed it. */
+  preciseChangedPaths?: Map<string, number>;
+  changeSources?: Map<string, ToolSource[]>;
+  /** Path to the tool parts ruled out for it. */
+  rejectedChangeSources?: Map<string, Set<string>>;
+  /** The user edited these; they are never the turn's. */
+  userTouchedPaths?: Set<string>;
+  /** Running tools that can write anywhere. */
+  openUnboundedTools?: Set<string>;
+  unboundedWindowToolIds?: Set<string>;
+  unboundedToolObserved?: boolean;
+  /** Resolves to nothing when the scan failed. */
+  unboundedWindowStart?: Promise<ProjectFingerprint | undefined>;
+  pendingWindowScans?: Set<Promise<void>>;
+  pendingReopen?: Promise<void>;
+}
