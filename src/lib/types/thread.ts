@@ -11,10 +11,8 @@ export const GLOBAL_BROWSER_PROJECT_ID = 'browser-global';
 /** The one hidden thread that owns the conversations of all global browser tabs; no generated id looks like it. */
 export const GLOBAL_BROWSER_THREAD_ID = 'browser-global-thread';
 
-/** Containers of threads that belong to no real project. */
-export const HIDDEN_CONTAINER_IDS: readonly string[] = [INBOX_PROJECT_ID, ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID];
-
-export const DEFAULT_SCOPE_ID = 'default';
+/** Containers whose threads belong to no real project. */
+export const HIDDEN_CONTAINER_PROJECT_IDS: readonly string[] = [INBOX_PROJECT_ID, ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID];
 
 export const TITLE_SOURCES = ['default', 'auto', 'manual'] as const;
 export type TitleSource = (typeof TITLE_SOURCES)[number];
@@ -70,6 +68,8 @@ export interface ThreadSettings {
   orvoIntroAskedAt?: number;
   /** The user stopped the run and has not prompted since; written by the app alone. */
   stoppedByUserAt?: number;
+  /** The Brainstorm the thread implements directly; written by the app alone. */
+  implementationBrainstorm?: { id: string; version: number };
 }
 
 /** The project scope a thread runs in when that is not its own project. */
@@ -223,4 +223,47 @@ export interface Thread {
   workingDirectory: string;
   /** Harnesses that ran in the thread, most recently used first; filled by list reads only. */
   usedHarnessIds?: string[];
+}
+
+/** What a new thread is made from. Everything else starts at its default. */
+export interface CreateThreadInput {
+  id?: string;
+  projectId: string;
+  providerId: string;
+  title: string;
+  titleSource?: TitleSource;
+  workingDirectory?: string;
+  settings?: ThreadSettings;
+  scopeBucketId?: string;
+  boundScope?: ThreadBoundScope;
+  featureSlug?: string;
+  assistantId?: string;
+  assistantTaskId?: string;
+  assistantGettingStarted?: boolean;
+  assistantIconType?: string;
+  assistantIcon?: string;
+  scheduleOverride?: object;
+  scheduled?: boolean;
+  groupParticipants?: string[];
+  groupTitle?: string;
+  dispatchOrigin?: ThreadDispatchOrigin;
+  assignmentId?: string;
+  assignmentRole?: AssignmentRole;
+  assignmentTaskId?: string;
+  coordinatorThreadId?: string;
+  achievementRole?: AchievementRole;
+  achievementGoal?: string;
+  userInputLocked?: boolean;
+}
+
+/** What a page may change about a thread. */
+export interface ThreadUpdateInput {
+  title?: string;
+  titleSource?: TitleSource;
+  providerId?: string;
+  workingDirectory?: string;
+  lastActivity?: number;
+  read?: boolean;
+  assistantGettingStarted?: boolean;
+  boundScope?: ThreadBoundScope;
 }
