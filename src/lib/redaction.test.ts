@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { redact } from './redaction.ts';
+
+test.each([
+  ['Authorization: Bearer abc.def-1 next', 'Authorization: [REDACTED] next'],
+  ['authorization=abc123 user=ann', 'authorization=[REDACTED] user=ann'],
+  ['Authorization: Basic dXNlcjpwYXNz, more', 'Authorization: [REDACTED], more'],
+  ['sent bearer  xyz== to it', 'sent bearer [REDACTED] to it'],
+  ['token=abc;password: hunter2 api-key = k', 'token=[REDACTED];password: [REDACTED] api-key = [REDACTED]'],
+  ['{"password":"a b, \\"c\\"","user":"ann"}', '{"password":"[REDACTED]","user":"ann"}'],
+  ['{"body":"{\\"access_token\\":\\"a b\\",\\"n\\":1}"}', '{"body":"{\\"access_token\\":\\"[REDACTED]\\",\\"n\\":1}"}'],
+  ['{"token":42}', '{"token":[REDACTED]}'],
+  ['https://x.test/cb?refresh_token=a,b&page=2', 'https://x.test/cb?refresh_token=[REDACTED]&page=2'],
+  ['{"secret":"cut off', '{"secret":"[REDACTED]'],
+])('removes the credential of %s', (text, expected) => {
+  expect(redact(text)).toBe(expected);
+});
+
+test('leaves ordinary text alone', () => {
+  const text = 'tokens: 12, tokenizer=bpe, "password" is missing, authorization failed: code 5, mytoken=1';
+  expect(redact(text)).toBe(text);
+});
+
+test('long hostile text takes no long time', () => {
+  const began = performance.now();
+  for (const part of ['token=\\"', 'authorization: basic ', 'password="\\', 'bearer ', 'token', ' '.repeat(50)]) redact(part.repeat(65_536 / part.length));
+  expect(performance.now() - began).toBeLessThan(2_000);
+});

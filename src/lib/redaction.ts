@@ -1,0 +1,31 @@
+const MARK = '[REDACTED]';
+
+/** Words that may stand between `Authorization:` and the credential itself. */
+const SCHEME = '(?:basic|bearer|digest|dpop|negotiate|ntlm|oauth|token|apikey|privatetoken|aws4-hmac-sha256)[ \\t]+';
+const SECRET_NAME = 'authorization|token|password|passwd|secret|(?:api|private)[_-]?key|(?:access|refresh)[_-]?token';
+
+const BEARER = /\b(bearer)\s+[\w.~+/=-]+/gi;
+
+/**
+ * A secret's name, its separator and its value. The value of a JSON pair ends at its own closing quote, also where the
+ * JSON stands escaped inside other JSON; a bare value ends at white space, a comma or a semicolon and leaves the
+ * brackets and quotes around it alone.
+ */
+const NAMED_SECRET = new RegExp(
+  `\\b((?:${SECRET_NAME})\\\\*["']?\\s*[:=]\\s*)(?:`
+  + `(")(?:[^"\\\\]|\\\\.)*`
+  + `|(')(?:[^'\\\\]|\\\\.)*`
+  + `|(\\\\+["'])[\\s\\S]*?(?=\\4|$)`
+  + `|(?:${SCHEME})?[^\\s,;]*[^\\s,;"'}\\])\\\\])`,
+  'gi',
+);
+
+const QUERY_SECRET = /([?&](?:token|password|secret|api[_-]?key|(?:access|refresh)[_-]?token)=)[^&#\s]*/gi;
+
+/** The text without the credentials in it: for log lines and for reports that leave the app. */
+export function redact(text: string): string {
+  return text
+    .replace(NAMED_SECRET, (_, name: string, double = '', single = '', escaped = '') => `${name}${double}${single}${escaped}${MARK}`)
+    .replace(QUERY_SECRET, `$1${MARK}`)
+    .replace(BEARER, `$1 ${MARK}`);
+}

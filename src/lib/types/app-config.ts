@@ -1,0 +1,224 @@
+import type { InferenceMode, ThreadModelSelection, ThreadPermissionLevel } from './thread.ts';
+
+export const CONTRAST_LEVELS = ['normal', 'more', 'intense'] as const;
+export type ContrastLevel = (typeof CONTRAST_LEVELS)[number];
+export const DEFAULT_CONTRAST_LEVEL: ContrastLevel = 'normal';
+
+export function isContrastLevel(value: unknown): value is ContrastLevel {
+  return CONTRAST_LEVELS.some((level) => level === value);
+}
+
+export const DEFAULT_IN_APP_NOTIFICATION_SOUND = { success: true, issue: true } as const;
+
+export const MAX_BROWSER_HISTORY_LIMIT = 10_000;
+export const DEFAULT_BROWSER_HISTORY_LIMIT = 1_000;
+
+export const MAX_BACKGROUND_WAKE_LEAD_MS = 1_800_000;
+export const DEFAULT_BACKGROUND_WAKE_LEAD_MS = 120_000;
+export const MIN_MAX_BACKGROUND_WAKE_HOLD_MS = 60_000;
+export const MAX_MAX_BACKGROUND_WAKE_HOLD_MS = 3_600_000;
+export const DEFAULT_MAX_BACKGROUND_WAKE_HOLD_MS = 600_000;
+
+export const BACKGROUND_MODES = ['off', 'always', 'scheduled'] as const;
+export type BackgroundMode = (typeof BACKGROUND_MODES)[number];
+
+/** The folders below a project's `.tdl` that the daily clean-up knows. */
+export const TDL_CLEANUP_CATEGORIES = ['scratch', 'work', 'specs', 'git', 'utilities', 'designs', 'videos'] as const;
+export type TdlCleanupCategory = (typeof TDL_CLEANUP_CATEGORIES)[number];
+
+/** How long an idle model runtime stays loaded. */
+export const UNLOAD_OPTIONS = ['5m', '15m', '30m', '1h', '4h', 'keep'] as const;
+export type UnloadOption = (typeof UNLOAD_OPTIONS)[number];
+
+export type AgentModelSelection = ThreadModelSelection;
+
+export const AGENT_ROLES = [
+  'seniorEngineer', 'worker', 'auditor', 'pawn', 'imageDescriptor', 'imageDescriptorFallback',
+] as const;
+export type AgentRole = (typeof AGENT_ROLES)[number];
+
+export type AgentDefaults = { syncFromThreadChanges: boolean } & Partial<Record<AgentRole, AgentModelSelection>>;
+
+/** Model, thinking, speed and permission, applied to a thread in one step. */
+export interface ModelProfile {
+  id: string;
+  name: string;
+  harnessId: string;
+  providerId: string;
+  modelId: string;
+  thinkingLevel: string;
+  inferenceMode: InferenceMode;
+  permissionLevel: ThreadPermissionLevel;
+  accountId?: string;
+  contextWindow?: number | null;
+}
+
+export const DESIGN_ASSIGNMENT_OUTPUTS = ['text', 'image', 'video', 'audio'] as const;
+export type DesignAssignmentOutput = (typeof DESIGN_ASSIGNMENT_OUTPUTS)[number];
+
+/** The model the user put on one craft of a design or video session. */
+export interface DesignAssignment {
+  id: string;
+  label: string;
+  instructions?: string;
+  /** Absent means `text`. */
+  produces?: DesignAssignmentOutput;
+  /** Only for text. */
+  selection?: AgentModelSelection;
+  /** Only for media: an `owner/name` model reference. */
+  mediaModel?: string;
+}
+
+export interface BrowserSearchEngine {
+  id: string;
+  name: string;
+  /** `%s` stands for the query; without it the query is appended as the parameter `q`. */
+  searchUrlTemplate: string;
+}
+
+export interface VoiceRecordingShortcut {
+  /** A keyboard key code as pages name it. */
+  code: string;
+  ctrl: boolean;
+  meta: boolean;
+  alt: boolean;
+  shift: boolean;
+  doubleTap: boolean;
+}
+
+export interface SpeechRefinementFlags {
+  smartCleanup: boolean;
+  selfCorrection: boolean;
+  preserveTechnical: boolean;
+}
+
+export interface SpeechCues {
+  listeningStarted: boolean;
+  recordingStopped: boolean;
+  transcriptReady: boolean;
+  /** 0 to 1. */
+  volume: number;
+}
+
+export interface SpeechSettings {
+  preferredLanguages: string[];
+  localCleanupEnabled: boolean;
+  refinementFlags: SpeechRefinementFlags;
+  remoteCleanupEnabled: boolean;
+  remoteCleanupSelection: 'conversation' | 'fixed';
+  /** The model of a `fixed` selection. */
+  remoteCleanupModelId?: string;
+  includeCodeBlocksInSpeech: boolean;
+  historyLimit: number;
+  cues: SpeechCues;
+  voiceRecordingEnabled: boolean;
+  voiceRecordingShortcut: VoiceRecordingShortcut;
+  asrUnload: UnloadOption;
+  cleanupUnload: UnloadOption;
+  ttsUnload: UnloadOption;
+}
+
+/** A local inference server of the user's own list. */
+export interface LocalAiServerEntry {
+  id: string;
+  runtime: 'llama.cpp' | 'mlx';
+  name: string;
+  /** Empty when the row names a hub reference. */
+  modelPath: string;
+  /** Empty when the row names a local model. */
+  modelReference: string;
+  host: string;
+  port: number;
+  extraFlags: string;
+}
+
+export interface IdeLanguageMapping {
+  extension: string;
+  languageId: string;
+}
+
+export interface IdeLanguageServer {
+  id: string;
+  name: string;
+  enabled: boolean;
+  command: string;
+  args: string[];
+  languages: IdeLanguageMapping[];
+  env: Record<string, string>;
+  rootMarkers: string[];
+  initializationOptions: Record<string, unknown>;
+  settings: Record<string, unknown>;
+}
+
+export interface MemorySettings {
+  enabled: boolean;
+  chatEnabled: boolean;
+  /** Entries of older versions, read once by the memory store. */
+  entries: unknown[];
+}
+
+/** The user's settings, merged with their defaults. */
+export interface AppConfig {
+  /** Shortcut id to key tokens; empty text for a shortcut the user unbound. */
+  keybindings: Record<string, string>;
+  /** Empty for the system's font. */
+  fontFamily: string;
+  appFontSize: number;
+  theme: string;
+  contrastLevel: ContrastLevel;
+  /** A factor; 1 is the natural size. */
+  zoomLevel: number;
+  shareAnonymousUsage: boolean;
+  switcherTerminalTabs: boolean;
+  switcherFileTabs: boolean;
+  switcherThreadBrowserTabs: boolean;
+  inAppNotificationSound: { success: boolean; issue: boolean };
+  agentDefaults: AgentDefaults;
+  /** By the harness a thread runs on: who does its titles and other small work. */
+  auxiliaryAgents: Record<string, AgentModelSelection>;
+  modelProfiles: ModelProfile[];
+  design: { assignments: DesignAssignment[] };
+  /** Empty while the user has chosen no provider. */
+  mediaGeneration: { providerId: string };
+  memory: MemorySettings;
+  sound: SpeechSettings;
+  prototypeCdnAllowlist: string[];
+  allowPrototypeExternalCdn: boolean;
+  browserSearchEngine: string;
+  browserCustomSearchEngines: BrowserSearchEngine[];
+  browserHistoryLimit: number;
+  /** Whether a site may take keys the app has shortcuts for. */
+  allowSiteKeymapOverride: boolean;
+  /** Absolute path of the browser program that draws the windows; empty to search for one. */
+  browserExecutablePath: string;
+  backgroundMode: BackgroundMode;
+  launchAtLogin: boolean;
+  launchAtLoginPrompted: boolean;
+  autoRunMissedAssistantRuns: boolean;
+  backgroundWakeLeadMs: number;
+  maxBackgroundWakeHoldMs: number;
+  keepAwakeWhileWorking: boolean;
+  autoRetryAfterReset: boolean;
+  resumeWorkOnRestart: boolean;
+  questionTimeoutMs: number;
+  agentQuestionCap: number;
+  updateChannel: string;
+  preferredEditor: string;
+  /** Absent while the built-in definitions apply. */
+  ideLanguageServers?: IdeLanguageServer[];
+  lastFolderDialogPath?: string;
+  lastAttachmentDialogPath?: string;
+  llamaCppServers: LocalAiServerEntry[];
+  llamaCppUnload: UnloadOption;
+  tdlCleanupRetentionDays: number;
+  tdlCleanupExcludedCategories: TdlCleanupCategory[];
+  conflictFileMaxBytes: number;
+  capacityProbes: boolean;
+  /** How agents address the user. */
+  userName: string;
+  /** Kept in `prompts/work-ethics.md`. */
+  agentBehaviorPrompt: string;
+  /** Kept in `bundled-pi-file-policy.json`, as is the next. */
+  bundledPiSensitiveFilePatterns: string[];
+  bundledPiSensitiveFileProtectionEnabled: boolean;
+}
