@@ -1,0 +1,166 @@
+import { parse, stringify } from 'devalue';
+
+/** What a window's page is given before any of its scripts run; the page half of the bridge takes it away. */
+export interface BridgeSeed {
+  post(text: string): void;
+  /** `--name=value` switches of the window. */
+  readonly arguments: readonly string[];
+  readonly platform: string;
+}
+
+/** What the main process calls in the page; it takes this away as well. */
+export interface BridgeReceiver {
+  text(text: string): void;
+  file(id: number): unknown;
+}
+
+/** What the page half of the bridge tells the main process. */
+export type FromPage =
+  | { readonly kind: 'ready' }
+  | { readonly kind: 'invoke'; readonly id: number; readonly channel: string; readonly args: readonly unknown[] }
+  | { readonly kind: 'send'; readonly channel: string; readonly args: readonly unknown[] }
+  | { readonly kind: 'key'; readonly input: KeyPress }
+  | { readonly kind: 'open'; readonly url: string }
+  /** Where on disk is the file that the page keeps under this number? */
+  | { readonly kind: 'path'; readonly id: number }
+  /** The page has a message for the side road and no address for it yet. */
+  | { readonly kind: 'side-road' };
+
+/** What the main process tells the page half of the bridge. */
+export type ToPage =
+  | { readonly kind: 'event'; readonly channel: string; readonly args: readonly unknown[] }
+  | { readonly kind: 'result'; readonly id: number; readonly value: unknown }
+  | { readonly kind: 'failure'; readonly id: number; readonly message: string }
+  | { readonly kind: 'withhold'; readonly chords: readonly Chord[] }
+  | { readonly kind: 'path'; readonly id: number; readonly path: string }
+  | { readonly kind: 'side-road'; readonly address: string };
+
+export interface Chord {
+  readonly key?: string;
+  readonly code?: string;
+  readonly control?: boolean;
+  readonly shift?: boolean;
+  readonly alt?: boolean;
+  readonly meta?: boolean;
+}
+
+export interface KeyPress {
+  readonly type: 'keyDown' | 'keyUp';
+  readonly key: string;
+  readonly code: string;
+  readonly control: boolean;
+  readonly shift: boolean;
+  readonly alt: boolean;
+  readonly meta: boolean;
+  readonly repeat: boolean;
+  readonly withheld: boolean;
+}
+
+/** Byte arrays beyond this size are kept out of the text. */
+const INLINE_BYTES = 16 * 1024;
+/** The main road is shared by all windows: a longer text would hold up the others. */
+const LONG_TEXT = 256 * 1024;
+
+/** A cloned value: text, and beside it the large byte arrays that it refers to. */
+export interface Parcel {
+  readonly text: string;
+  readonly bytes: readonly Uint8Array[];
+}
+
+export function encode(value: unknown): Parcel {
+  const bytes: Uint8Array[] = [];
+  const text = stringify(value, {
+    // A view may show a few bytes of a large shared buffer: only what it shows may leave.
+    Bytes: (thing: unknown) => {
+      if (!(thing instanceof Uint8Array)) return false;
+      return thing.byteLength > INLINE_BYTES ? bytes.push(thing) : [thing.toBase64()];
+    },
+    Error: (thing: unknown) => thing instanceof Error && { name: thing.name, message: thing.message },
+    Instance: (thing: unknown) => isClassInstance(thing) && { ...thing },
+  });
+  return { text, bytes };
+}
+
+export function decode({ text, bytes }: Parcel): unknown {
+  return parse(text, {
+    Bytes: (place: number | [string]) => typeof place === 'number' ? bytes[place - 1] : Uint8Array.fromBase64(place[0]),
+    Error: ({ name, message }: Error) => Object.assign(new Error(message), { name }),
+    Instance: (fields: object) => fields,
+  });
+}
+
+export const decodeText = (text: string): unknown => decode({ text, bytes: [] });
+
+/** Whether the parcel has to take the side road, which carries bytes as they are and holds up nobody. */
+export const isLarge = ({ text, bytes }: Parcel): boolean => bytes.length > 0 || text.length > LONG_TEXT;
+
+/** One parcel as one binary message: its number, then each part behind its length; the text comes first. */
+export function toFrame(number: number, { text, bytes }: Parcel): Uint8Array<ArrayBuffer> {
+  const parts = [new TextEncoder().encode(text), ...bytes];
+  const frame = new Uint8Array(parts.reduce((size, part) => size + 4 + part.byteLength, 4));
+  const view = new DataView(frame.buffer);
+  view.setUint32(0, number);
+  let offset = 4;
+  for (const part of parts) {
+    view.setUint32(offset, part.byteLength);
+    frame.set(part, offset + 4);
+    offset += 4 + part.byteLength;
+  }
+  return frame;
+}
+
+export function fromFrame(frame: Uint8Array): { readonly number: number; readonly parcel: Parcel } {
+  const view = new DataView(frame.buffer, frame.byteOffset, frame.byteLength);
+  const parts: Uint8Array[] = [];
+  for (let offset = 4; offset < frame.byteLength;) {
+    const length = view.getUint32(offset);
+    parts.push(frame.slice(offset + 4, offset + 4 + length));
+    offset += 4 + length;
+  }
+  return { number: view.getUint32(0), parcel: { text: new TextDecoder().decode(parts[0]), bytes: parts.slice(1) } };
+}
+
+/**
+ * Puts messages of both roads back into the order in which they were sent. The main road carries text, and in the
+ * place of each parcel that went by the side road a `#` with its number; no encoded value begins with one.
+ */
+export class OrderedInbox {
+  readonly #deliver: (message: unknown) => void;
+  readonly #arrived = new Map<number, Parcel>();
+  #waiting: string[] = [];
+
+  constructor(deliver: (message: unknown) => void) {
+    this.#deliver = deliver;
+  }
+
+  text(text: string): void {
+    this.#waiting.push(text);
+    this.#drain();
+  }
+
+  frame(frame: Uint8Array): void {
+    const { number, parcel } = fromFrame(frame);
+    this.#arrived.set(number, parcel);
+    this.#drain();
+  }
+
+  #drain(): void {
+    for (let text = this.#waiting[0]; text !== undefined; text = this.#waiting[0]) {
+      const number = text.startsWith('#') ? Number(text.slice(1)) : undefined;
+      const parcel = number === undefined ? { text, bytes: [] } : this.#arrived.get(number);
+      if (!parcel) return;
+      if (number !== undefined) this.#arrived.delete(number);
+      this.#waiting.shift();
+      this.#deliver(decode(parcel));
+    }
+  }
+}
+
+export const placeOf = (number: number): string => `#${number}`;
+
+function isClassInstance(thing: unknown): thing is object {
+  if (typeof thing !== 'object' || thing === null) return false;
+  const prototype: unknown = Object.getPrototypeOf(thing);
+  return prototype !== Object.prototype && prototype !== null && prototype !== Array.prototype
+    && Object.prototype.toString.call(thing) === '[object Object]';
+}

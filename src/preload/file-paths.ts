@@ -1,0 +1,77 @@
+/**
+ * Knows where files from outside lie. The browser tells the main process only, so an event that brings files is
+ * held back until their paths are here, and is then raised again: its listeners can ask without waiting.
+ */
+export class FilePaths {
+  readonly #ask: (id: number) => void;
+  readonly #known = new WeakMap<File, string>();
+  readonly #asked = new Map<number, { file: File; done: () => void }>();
+  #last = 0;
+
+  constructor(ask: (id: number) => void) {
+    this.#ask = ask;
+    for (const type of ['drop', 'paste', 'change']) addEventListener(type, event => this.#hold(event), true);
+  }
+
+  of(file: File): string {
+    return this.#known.get(file) ?? '';
+  }
+
+  /** A file whose path was asked for. */
+  file(id: number): File | undefined {
+    return this.#asked.get(id)?.file;
+  }
+
+  learn(id: number, path: string): void {
+    const asked = this.#asked.get(id);
+    if (!asked) return;
+    this.#asked.delete(id);
+    this.#known.set(asked.file, path);
+    asked.done();
+  }
+
+  #hold(event: Event): void {
+    const files = filesOf(event).filter(file => !this.#known.has(file));
+    const target = event.target;
+    if (!event.isTrusted || !files.length || !target) return;
+    event.stopImmediatePropagation();
+    // Otherwise the browser opens what was dropped.
+    event.preventDefault();
+    const again = copyOf(event);
+    void Promise.all(files.map(file => this.#lookUp(file))).then(() => target.dispatchEvent(again));
+  }
+
+  #lookUp(file: File): Promise<void> {
+    return new Promise(done => {
+      const id = ++this.#last;
+      this.#asked.set(id, { file, done });
+      this.#ask(id);
+    });
+  }
+}
+
+function filesOf(event: Event): File[] {
+  if (event instanceof DragEvent) return [...event.dataTransfer?.files ?? []];
+  if (event instanceof ClipboardEvent) return [...event.clipboardData?.files ?? []];
+  return event.target instanceof HTMLInputElement ? [...event.target.files ?? []] : [];
+}
+
+/** The event's own data is closed once its dispatch ends. */
+function copyOf(event: Event): Event {
+  const common = { bubbles: true, cancelable: true, composed: true };
+  if (event instanceof DragEvent) {
+    const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event;
+    return new DragEvent('drop', {
+      ...common, clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey, dataTransfer: copyData(event.dataTransfer),
+    });
+  }
+  if (event instanceof ClipboardEvent) return new ClipboardEvent('paste', { ...common, clipboardData: copyData(event.clipboardData) });
+  return new Event(event.type, common);
+}
+
+function copyData(data: DataTransfer | null): DataTransfer {
+  const copy = new DataTransfer();
+  for (const file of data?.files ?? []) copy.items.add(file);
+  for (const type of data?.types ?? []) if (type !== 'Files') copy.setData(type, data?.getData(type) ?? '');
+  return copy;
+}

@@ -1,0 +1,85 @@
+import type { Chord, KeyPress } from '../lib/wire.ts';
+
+export interface PageGuard {
+  withhold(chords: readonly Chord[]): void;
+}
+
+/**
+ * Keeps the browser under the page from acting on its own: no shortcuts, menus, zoom or windows of its own.
+ * Every key is reported before the page sees it.
+ */
+export function guardPage(reportKey: (input: KeyPress) => void, openWindow: (url: string) => void): PageGuard {
+  let withheld: readonly Chord[] = [];
+
+  function key(event: KeyboardEvent): void {
+    if (!event.isTrusted) return;
+    const input = describe(event, withheld);
+    if (input.withheld) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    } else if (isBrowserShortcut(event)) {
+      keepFromBrowser(event);
+    }
+    reportKey(input);
+  }
+  addEventListener('keydown', key, true);
+  addEventListener('keyup', key, true);
+  addEventListener('contextmenu', keepFromBrowser, true);
+  addEventListener('wheel', event => { if (event.ctrlKey) keepFromBrowser(event); }, { capture: true, passive: false });
+
+  function click(event: MouseEvent): void {
+    const link = event.composedPath().find(node => node instanceof HTMLAnchorElement);
+    if (!link?.href || event.defaultPrevented || event.button === 2) return;
+    const elsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || /^_blank$/i.test(link.target);
+    if (!elsewhere) return;
+    event.preventDefault();
+    openWindow(link.href);
+  }
+  addEventListener('click', click);
+  addEventListener('auxclick', click);
+  window.open = address => {
+    if (address) openWindow(new URL(address, document.baseURI).href);
+    return null;
+  };
+
+  return { withhold: chords => { withheld = chords; } };
+}
+
+function describe(event: KeyboardEvent, withheld: readonly Chord[]): KeyPress {
+  const input = {
+    type: event.type === 'keydown' ? 'keyDown' : 'keyUp', key: event.key, code: event.code,
+    control: event.ctrlKey, shift: event.shiftKey, alt: event.altKey, meta: event.metaKey, repeat: event.repeat,
+  } as const;
+  return { ...input, withheld: withheld.some(chord => matches(chord, input)) };
+}
+
+function matches(chord: Chord, input: Omit<KeyPress, 'withheld'>): boolean {
+  const same = (wanted: string | undefined, actual: string): boolean => wanted?.toLowerCase() === actual.toLowerCase();
+  const modifiers = ['control', 'shift', 'alt', 'meta'] as const;
+  return (same(chord.key, input.key) || same(chord.code, input.code))
+    && modifiers.every(name => chord[name] === undefined || chord[name] === input[name]);
+}
+
+/** Chords that edit text or move the caret; with any other one the browser may open a window, a tab or a dialog. */
+function isEditing({ code, shiftKey }: KeyboardEvent): boolean {
+  if (/^Key[VZ]$|^Arrow|^(Home|End|Backspace|Enter|NumpadEnter|Insert|Space)$|^(Control|Shift|Alt|Meta)/.test(code)) return true;
+  return !shiftKey && /^Key[ACXY]$|^Delete$/.test(code);
+}
+
+function isBrowserShortcut(event: KeyboardEvent): boolean {
+  if (event.getModifierState('AltGraph')) return false;
+  if (/^F\d+$/.test(event.code)) return true;
+  if (event.ctrlKey || event.metaKey) return !isEditing(event);
+  if (event.altKey) return /^(ArrowLeft|ArrowRight|Home|Key[DEF])$/.test(event.code);
+  return event.shiftKey && event.code === 'Escape';
+}
+
+/** The page still decides about the event for itself, and many components skip one that looks taken. */
+function keepFromBrowser(event: Event): void {
+  event.preventDefault();
+  let taken = false;
+  Object.defineProperties(event, {
+    defaultPrevented: { get: () => taken },
+    preventDefault: { value: () => { taken = true; } },
+  });
+}

@@ -1,0 +1,163 @@
+import {
+  encode, isLarge, OrderedInbox, placeOf, toFrame, type BridgeReceiver, type BridgeSeed, type FromPage, type ToPage,
+} from '../lib/wire.ts';
+import { guardPage } from './page-guard.ts';
+import { FilePaths } from './file-paths.ts';
+
+/** The page's line to the main process. */
+export interface PageTransport {
+  /** `--name=value` switches that the main process gave this window. */
+  readonly arguments: readonly string[];
+  /** As Node.js names it: `linux`, `darwin`, `win32`. */
+  readonly platform: string;
+  invoke(channel: string, ...args: readonly unknown[]): Promise<unknown>;
+  send(channel: string, ...args: readonly unknown[]): void;
+  /** Calls the listener with each event's arguments until the returned function is called. */
+  on(channel: string, listener: (...args: unknown[]) => void): () => void;
+  /** Where a dropped, pasted or picked file lies; empty for one that exists in memory only. */
+  pathOf(file: File): string;
+}
+
+declare global {
+  var __bridgeSeed: BridgeSeed | undefined;
+  var __bridgeReceiver: BridgeReceiver | undefined;
+}
+
+/** Call once, before any code of the page. Null in frames and foreign documents, which get no line. */
+export function connect(): PageTransport | null {
+  const seed = globalThis.__bridgeSeed;
+  Reflect.deleteProperty(globalThis, '__bridgeSeed');
+  return seed ? new Connection(seed) : null;
+}
+
+interface PendingCall {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
+
+class Connection implements PageTransport {
+  readonly arguments: readonly string[];
+  readonly platform: string;
+  readonly #seed: BridgeSeed;
+  readonly #calls = new Map<number, PendingCall>();
+  readonly #listeners = new Map<string, Set<(...args: unknown[]) => void>>();
+  readonly #inbox = new OrderedInbox(message => this.#take(message as ToPage));
+  readonly #sideRoad = new SideRoad(() => this.#post({ kind: 'side-road' }), frame => this.#inbox.frame(frame));
+  readonly #paths = new FilePaths(id => this.#post({ kind: 'path', id }));
+  readonly #guard = guardPage(input => this.#post({ kind: 'key', input }), url => this.#post({ kind: 'open', url }));
+  #lastCall = 0;
+
+  constructor(seed: BridgeSeed) {
+    this.#seed = seed;
+    this.arguments = seed.arguments;
+    this.platform = seed.platform;
+    const receiver: BridgeReceiver = { text: text => this.#inbox.text(text), file: id => this.#paths.file(id) };
+    Object.defineProperty(globalThis, '__bridgeReceiver', { value: receiver, configurable: true });
+    this.#post({ kind: 'ready' });
+  }
+
+  invoke(channel: string, ...args: readonly unknown[]): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const id = ++this.#lastCall;
+      this.#post({ kind: 'invoke', id, channel, args });
+      this.#calls.set(id, { resolve, reject });
+    });
+  }
+
+  send(channel: string, ...args: readonly unknown[]): void {
+    this.#post({ kind: 'send', channel, args });
+  }
+
+  on(channel: string, listener: (...args: unknown[]) => void): () => void {
+    const listeners = this.#listeners.getOrInsertComputed(channel, () => new Set());
+    // A function of its own for each subscription: the same listener may subscribe twice.
+    const entry = (...args: unknown[]): void => listener(...args);
+    listeners.add(entry);
+    return () => { listeners.delete(entry); };
+  }
+
+  pathOf(file: File): string {
+    return this.#paths.of(file);
+  }
+
+  #post(message: FromPage): void {
+    const parcel = encode(message);
+    this.#seed.post(isLarge(parcel) ? placeOf(this.#sideRoad.send(parcel)) : parcel.text);
+  }
+
+  #take(message: ToPage): void {
+    switch (message.kind) {
+      case 'event':
+        for (const listener of this.#listeners.get(message.channel) ?? []) callSafely(listener, message.args);
+        return;
+      case 'result':
+        this.#settle(message.id)?.resolve(message.value);
+        return;
+      case 'failure':
+        this.#settle(message.id)?.reject(new Error(message.message));
+        return;
+      case 'withhold':
+        this.#guard.withhold(message.chords);
+        return;
+      case 'path':
+        this.#paths.learn(message.id, message.path);
+        return;
+      case 'side-road':
+        this.#sideRoad.open(message.address);
+    }
+  }
+
+  #settle(id: number): PendingCall | undefined {
+    const call = this.#calls.get(id);
+    this.#calls.delete(id);
+    return call;
+  }
+}
+
+/** A listener that fails must not keep the event from the others. */
+function callSafely(listener: (...args: unknown[]) => void, args: readonly unknown[]): void {
+  try {
+    listener(...args);
+  } catch (error) {
+    reportError(error);
+  }
+}
+
+/** Large parcels travel over a socket of their own, opened when the first one comes up. */
+class SideRoad {
+  readonly #ask: () => void;
+  readonly #receive: (frame: Uint8Array) => void;
+  #socket: WebSocket | undefined;
+  #waiting: Uint8Array<ArrayBuffer>[] = [];
+  #asked = false;
+  #last = 0;
+
+  constructor(ask: () => void, receive: (frame: Uint8Array) => void) {
+    this.#ask = ask;
+    this.#receive = receive;
+  }
+
+  /** Answers the parcel's number. */
+  send(parcel: Parameters<typeof toFrame>[1]): number {
+    const number = ++this.#last;
+    const frame = toFrame(number, parcel);
+    if (this.#socket?.readyState === WebSocket.OPEN) {
+      this.#socket.send(frame);
+      return number;
+    }
+    this.#waiting.push(frame);
+    if (!this.#socket && !this.#asked) {
+      this.#asked = true;
+      this.#ask();
+    }
+    return number;
+  }
+
+  open(address: string): void {
+    const socket = new WebSocket(address);
+    socket.binaryType = 'arraybuffer';
+    socket.addEventListener('open', () => { for (const frame of this.#waiting.splice(0)) socket.send(frame); });
+    socket.addEventListener('message', ({ data }: MessageEvent<ArrayBuffer>) => this.#receive(new Uint8Array(data)));
+    this.#socket = socket;
+  }
+}
