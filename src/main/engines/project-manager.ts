@@ -1,0 +1,262 @@
+import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { generateId } from '../../lib/ids.ts';
+import { pickColorForSeed } from '../../lib/project-colors.ts';
+import {
+  ASSISTANT_SPACE_ID, DEFAULT_PROJECT_THREAD_LIMIT, GLOBAL_BROWSER_PROJECT_ID, GLOBAL_BROWSER_THREAD_LIMIT, INBOX_PROJECT_ID,
+} from '../../lib/types/project.ts';
+import type { CreateProjectInput, Project, UpdateProjectInput } from '../../lib/types/project.ts';
+import { ProjectRepo } from '../database/repositories/project-repo.ts';
+import type { ProjectDatabase } from '../database/repositories/project-repo.ts';
+import type { BackgroundIo } from '../system/background-io.ts';
+import { readIconDataUrl, removeIconFile, storeCustomIconFile, storeIconFile } from '../workspaces/project-icon-files.ts';
+import type { CustomIconImage } from '../workspaces/project-icon-files.ts';
+import { ensureProjectScratchSpace } from '../workspaces/project-scratch-space.ts';
+
+export interface ProjectManagerOptions {
+  configRoot: string;
+  /** Finds and prepares icons off the main thread. */
+  backgroundIo: BackgroundIo;
+}
+
+const CONTAINERS = {
+  [INBOX_PROJECT_ID]: { name: 'Chats', threadLimit: 200 },
+  [ASSISTANT_SPACE_ID]: { name: 'Assistant', threadLimit: 500 },
+  [GLOBAL_BROWSER_PROJECT_ID]: { name: 'Browser', threadLimit: GLOBAL_BROWSER_THREAD_LIMIT },
+} as const;
+
+/** Registers, finds and changes projects. Holds no state besides its repository. */
+export class ProjectManager {
+  readonly #repo: ProjectRepo;
+  readonly #options: ProjectManagerOptions;
+
+  constructor(database: ProjectDatabase, options: ProjectManagerOptions) {
+    this.#repo = new ProjectRepo(database);
+    this.#options = options;
+  }
+
+  async createProject(input: CreateProjectInput): Promise<Project> {
+    this.#refuseDuplicate(input);
+    const now = Date.now();
+    const project: Project = {
+      id: generateId(),
+      name: input.name,
+      path: input.path ?? '',
+      source: input.source ?? 'local',
+      ...(input.host !== undefined && { host: input.host }),
+      ...(input.vantleId !== undefined && { vantleId: input.vantleId }),
+      providerId: input.providerId ?? '',
+      workflowId: input.workflowId ?? 'default',
+      threadLimit: input.threadLimit ?? DEFAULT_PROJECT_THREAD_LIMIT,
+      ...(input.color !== undefined && { color: input.color }),
+      ...(input.iconType !== undefined && { iconType: input.iconType }),
+      changeTrackingMode: input.changeTrackingMode ?? 'manual',
+      ...(input.hasDeployments && { hasDeployments: true as const }),
+      createdAt: now,
+      updatedAt: now,
+    };
+    if (isLocalFolder(project)) {
+      await this.scaffoldProjectScratchSpace(project.path);
+      const icon = await this.#adoptIcon(project);
+      if (icon) project.icon = icon;
+    }
+    if (!project.icon && !project.color) project.color = pickColorForSeed(project.name);
+    // The folder may have been registered by another call while its icon was looked for.
+    this.#refuseDuplicate(input);
+    this.#repo.upsert(project);
+    return project;
+  }
+
+  getProject(projectId: string): Promise<Project | undefined> {
+    return this.#repo.getViaWorker(projectId);
+  }
+
+  findByPath(path: string): Project | undefined {
+    return this.#repo.findByPath(path);
+  }
+
+  /** Finds a folder also when it is named through a link, with relative segments or a trailing separator. */
+  async findByCanonicalPath(path: unknown): Promise<Project | null> {
+    const wanted = typeof path === 'string' ? path.trim() : '';
+    if (wanted === '') return null;
+    const exact = this.#repo.findByPath(wanted);
+    if (exact) return exact;
+    const canonical = await realpath(wanted).catch(() => null);
+    if (canonical === null) return null;
+    for (const project of this.#repo.list()) {
+      if (!isLocalFolder(project)) continue;
+      if (project.path === canonical || await realpath(project.path).catch(() => null) === canonical) return project;
+    }
+    return null;
+  }
+
+  /** The home of standalone chats. */
+  ensureInboxProject(): Promise<Project> {
+    return this.#ensureContainer(INBOX_PROJECT_ID);
+  }
+
+  /** The home of assistant tasks and their runs. */
+  ensureAssistantSpace(): Promise<Project> {
+    return this.#ensureContainer(ASSISTANT_SPACE_ID);
+  }
+
+  /** The home of the global browser's conversations. */
+  async ensureGlobalBrowserSpace(): Promise<Project> {
+    const space = await this.#ensureContainer(GLOBAL_BROWSER_PROJECT_ID);
+    if (space.threadLimit === GLOBAL_BROWSER_THREAD_LIMIT) return space;
+    return this.#write({ ...space, threadLimit: GLOBAL_BROWSER_THREAD_LIMIT });
+  }
+
+  listProjects(): Project[] {
+    return this.#repo.list();
+  }
+
+  /** Positions equal the index in the given list, also when it names projects that are gone. */
+  reorderProjects(orderedIds: readonly string[]): Project[] {
+    const updatedAt = Date.now();
+    return orderedIds.flatMap((id, sortOrder) => {
+      const project = this.#repo.get(id);
+      if (!project) return [];
+      this.#repo.setSortOrder(id, sortOrder);
+      return [{ ...project, sortOrder, updatedAt }];
+    });
+  }
+
+  async setPinned(projectId: string, pinned?: boolean): Promise<Project> {
+    const { pinned: _, ...project } = await this.#require(projectId);
+    return this.#write({ ...project, ...(pinned && { pinned: true as const }) });
+  }
+
+  /** Writes only a change, so that repeated checks never touch the row. */
+  async setHasDeployments(projectId: string, value: boolean): Promise<Project> {
+    const project = await this.#require(projectId);
+    if (Boolean(project.hasDeployments) === value) return project;
+    const { hasDeployments: _, ...rest } = project;
+    return this.#write({ ...rest, ...(value && { hasDeployments: true as const }) });
+  }
+
+  async updateProject(projectId: string, input: UpdateProjectInput): Promise<Project> {
+    const stored = await this.#require(projectId);
+    const host = input.host ?? stored.host;
+    const vantleId = input.vantleId ?? stored.vantleId;
+    const { color, iconType, customSvg, ...kept } = stored;
+    const look = {
+      color: 'color' in input ? input.color : color,
+      iconType: 'iconType' in input ? input.iconType : iconType,
+      customSvg: 'customSvg' in input ? input.customSvg : customSvg,
+    };
+    const project = this.#write({
+      ...kept,
+      name: input.name ?? stored.name,
+      path: input.path ?? stored.path,
+      source: input.source ?? stored.source,
+      ...(host !== undefined && { host }),
+      ...(vantleId !== undefined && { vantleId }),
+      providerId: input.providerId ?? stored.providerId,
+      workflowId: input.workflowId ?? stored.workflowId,
+      threadLimit: input.threadLimit ?? stored.threadLimit,
+      changeTrackingMode: input.changeTrackingMode ?? stored.changeTrackingMode,
+      ...(look.color != null && { color: look.color }),
+      ...(look.iconType != null && { iconType: look.iconType }),
+      ...(look.customSvg != null && { customSvg: look.customSvg }),
+    });
+    if (isLocalFolder(project)) await this.scaffoldProjectScratchSpace(project.path);
+    return project;
+  }
+
+  /** A project works without its scratch folder; the next update tries again. */
+  async scaffoldProjectScratchSpace(projectPath: string): Promise<void> {
+    await ensureProjectScratchSpace(projectPath).catch(() => {});
+  }
+
+  /** Removes the row alone; its threads follow by the foreign key. */
+  deleteProject(projectId: string): void {
+    this.#repo.delete(projectId);
+  }
+
+  async detectIcon(projectPath: string): Promise<string | null> {
+    return this.#options.backgroundIo({ kind: 'project-icon', projectPath }).catch(() => null);
+  }
+
+  async setIcon(projectId: string, image: CustomIconImage): Promise<Project> {
+    const stored = await this.#require(projectId);
+    const icon = await storeCustomIconFile(this.#iconFolder(projectId), image);
+    const project = this.#write({ ...stored, icon });
+    // Only now: a write that fails must leave the record a file to point at.
+    if (stored.icon) await removeIconFile(this.#iconFolder(projectId), stored.icon);
+    return project;
+  }
+
+  async clearIcon(projectId: string): Promise<Project> {
+    const { icon, ...rest } = await this.#require(projectId);
+    const project = this.#write(rest);
+    if (icon) await removeIconFile(this.#iconFolder(projectId), icon);
+    return project;
+  }
+
+  async getIconDataUrl(projectId: string): Promise<string | null> {
+    const project = await this.#repo.getViaWorker(projectId);
+    if (!project?.icon) return null;
+    return await readIconDataUrl(this.#iconFolder(projectId), project.icon) ?? null;
+  }
+
+  search(query: string, limit = 20): Project[] {
+    return this.#repo.search(query, limit);
+  }
+
+  #refuseDuplicate(input: CreateProjectInput): void {
+    if (input.hidden || !input.path) return;
+    const existing = input.source === 'ssh' && input.host
+      ? this.#repo.findByHostPath(input.host, input.path)
+      : this.#repo.findByPath(input.path);
+    if (existing) throw new Error(`A project for "${input.path}" already exists (${existing.name})`);
+  }
+
+  async #adoptIcon(project: Project): Promise<string | undefined> {
+    const detected = await this.detectIcon(project.path);
+    if (!detected) return undefined;
+    const prepare = (sourcePath: string) => this.#options.backgroundIo({ kind: 'prepare-icon', sourcePath });
+    return storeIconFile(this.#iconFolder(project.id), detected, prepare).catch(() => undefined);
+  }
+
+  async #ensureContainer(id: keyof typeof CONTAINERS): Promise<Project> {
+    const existing = await this.#repo.getViaWorker(id);
+    if (existing) return existing;
+    const now = Date.now();
+    const container: Project = {
+      ...CONTAINERS[id],
+      id,
+      path: '',
+      source: 'local',
+      providerId: '',
+      workflowId: 'default',
+      hidden: true,
+      color: pickColorForSeed(id),
+      changeTrackingMode: 'manual',
+      createdAt: now,
+      updatedAt: now,
+    };
+    this.#repo.upsert(container);
+    return container;
+  }
+
+  async #require(projectId: string): Promise<Project> {
+    const project = await this.#repo.getViaWorker(projectId);
+    if (!project) throw new Error(`Project not found: ${projectId}`);
+    return project;
+  }
+
+  #write(changed: Project): Project {
+    const project = { ...changed, updatedAt: Date.now() };
+    this.#repo.upsert(project);
+    return project;
+  }
+
+  #iconFolder(projectId: string): string {
+    return join(this.#options.configRoot, 'projects', projectId);
+  }
+}
+
+function isLocalFolder(project: Project): boolean {
+  return project.source === 'local' && project.path !== '';
+}

@@ -1,0 +1,53 @@
+import type { PreparedIcon } from '../workspaces/prepare-icon.ts';
+import { entryUrl } from '../entry-url.ts';
+import { WorkerLane } from './worker-lane.ts';
+
+export interface DirectoryEntry {
+  name: string;
+  /** Relative to the listing's root, with forward slashes. */
+  path: string;
+  kind: 'file' | 'directory';
+}
+
+export interface RemovedTrees {
+  removed: string[];
+  failed: { path: string; error: string }[];
+}
+
+/** Every kind of job: what it takes and what it answers. */
+export interface BackgroundJobs {
+  'list-directory': { request: { root: string; directory: string; relativeDirectory: string }; value: DirectoryEntry[] };
+  'remove-trees': { request: { paths: string[]; force: boolean }; value: RemovedTrees };
+  'project-icon': { request: { projectPath: string }; value: string | null };
+  'prepare-icon': { request: { sourcePath: string }; value: PreparedIcon };
+}
+
+export type BackgroundJobKind = keyof BackgroundJobs;
+export type BackgroundRequest = { [Kind in BackgroundJobKind]: { kind: Kind } & BackgroundJobs[Kind]['request'] }[BackgroundJobKind];
+export type BackgroundValue = BackgroundJobs[BackgroundJobKind]['value'];
+
+/** Runs one job off the main thread. */
+export type BackgroundIo = <Kind extends BackgroundJobKind>(request: { kind: Kind } & BackgroundJobs[Kind]['request']) => Promise<BackgroundJobs[Kind]['value']>;
+
+const QUICK_DEADLINE_MS = 15_000;
+const PURGE_DEADLINE_MS = 15 * 60_000;
+
+type Lane = 'interactive' | 'processing' | 'purge';
+
+const LANE_OF: Record<BackgroundJobKind, Lane> = {
+  'list-directory': 'interactive',
+  'remove-trees': 'purge',
+  'project-icon': 'processing',
+  'prepare-icon': 'processing',
+};
+
+/** Three lanes, so that a slow purge never holds up a listing. */
+export function createBackgroundIo(): BackgroundIo {
+  const lane = (deadlineMs: number) => new WorkerLane<BackgroundRequest, unknown>(entryUrl('./system/background-io-worker.ts'), { deadlineMs });
+  const lanes: Record<Lane, WorkerLane<BackgroundRequest, unknown>> = {
+    interactive: lane(QUICK_DEADLINE_MS), processing: lane(QUICK_DEADLINE_MS), purge: lane(PURGE_DEADLINE_MS),
+  };
+  const run = (request: BackgroundRequest) => lanes[LANE_OF[request.kind]].run(request);
+  // The worker answers each kind with that kind's value.
+  return run as BackgroundIo;
+}

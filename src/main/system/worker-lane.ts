@@ -1,0 +1,97 @@
+import { Worker } from 'node:worker_threads';
+
+export interface WorkerLaneOptions {
+  /** The longest one job may take; the lane's worker is stopped when it passes. */
+  deadlineMs: number;
+  maxQueued?: number;
+  /** How long the worker outlives its last job. */
+  idleMs?: number;
+  heapMb?: number;
+}
+
+/** What a lane's worker answers to each request: one message. */
+export type WorkerAnswer<Value> = { value: Value } | { error: string };
+
+interface Job<Request, Value> {
+  request: Request;
+  resolve(value: Value): void;
+  reject(error: Error): void;
+}
+
+/** Runs jobs one at a time on a worker thread that exists only while there is work. */
+export class WorkerLane<Request, Value> {
+  readonly #script: URL;
+  readonly #options: Required<WorkerLaneOptions>;
+  readonly #queue: Job<Request, Value>[] = [];
+  #active: Job<Request, Value> | undefined;
+  #worker: Worker | undefined;
+  #deadline: NodeJS.Timeout | undefined;
+  #idle: NodeJS.Timeout | undefined;
+
+  constructor(script: URL, { deadlineMs, maxQueued = 64, idleMs = 1000, heapMb = 128 }: WorkerLaneOptions) {
+    this.#script = script;
+    this.#options = { deadlineMs, maxQueued, idleMs, heapMb };
+  }
+
+  run(request: Request): Promise<Value> {
+    if (this.#queue.length >= this.#options.maxQueued) return Promise.reject(new Error('Background I/O is busy'));
+    return new Promise((resolve, reject) => {
+      this.#queue.push({ request, resolve, reject });
+      this.#dispatch();
+    });
+  }
+
+  #dispatch(): void {
+    if (this.#active) return;
+    clearTimeout(this.#idle);
+    const job = this.#queue.shift();
+    if (!job) {
+      if (this.#worker) this.#idle = setTimeout(() => this.#stop(), this.#options.idleMs).unref();
+      return;
+    }
+    this.#active = job;
+    try {
+      const worker = this.#worker ??= this.#start();
+      this.#deadline = setTimeout(() => this.#stop(new Error('Background I/O timed out')), this.#options.deadlineMs).unref();
+      worker.postMessage(job.request);
+    } catch (error) {
+      this.#stop(asError(error));
+    }
+  }
+
+  #start(): Worker {
+    const worker = new Worker(this.#script, { resourceLimits: { maxOldGenerationSizeMb: this.#options.heapMb } });
+    const whileCurrent = (act: () => void) => { if (worker === this.#worker) act(); };
+    worker.on('message', (answer: WorkerAnswer<Value>) => whileCurrent(() => this.#settle(answer)));
+    worker.on('error', error => whileCurrent(() => this.#stop(asError(error))));
+    worker.on('exit', () => whileCurrent(() => this.#stop(new Error('Background I/O worker exited'))));
+    worker.unref();
+    return worker;
+  }
+
+  #settle(answer: WorkerAnswer<Value>): void {
+    const job = this.#active;
+    if (!job) return;
+    clearTimeout(this.#deadline);
+    this.#active = undefined;
+    if ('error' in answer) job.reject(new Error(answer.error));
+    else job.resolve(answer.value);
+    this.#dispatch();
+  }
+
+  /** With a failure, every job that waits on this worker fails with it; the next job starts a fresh one. */
+  #stop(failure?: Error): void {
+    clearTimeout(this.#deadline);
+    clearTimeout(this.#idle);
+    const worker = this.#worker;
+    this.#worker = undefined;
+    const jobs = failure ? [this.#active, ...this.#queue.splice(0)] : [];
+    this.#active = undefined;
+    for (const job of jobs) job?.reject(failure ?? new Error('Background I/O stopped'));
+    void worker?.terminate();
+  }
+}
+
+function asError(error: unknown): Error {
+  return error instanceof Error ? error : new Error(String(error));
+}

@@ -1,0 +1,22 @@
+import { lstat, realpath } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+
+/** Whether a path is the root or lies below it, by its text alone; an entry may begin with two dots. */
+export function isInside(root: string, path: string): boolean {
+  const way = relative(root, path);
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** The path with every link resolved, as far as it exists. Fails on a broken link, whose target could lie anywhere. */
+export async function canonicalPath(path: string): Promise<string> {
+  const absolute = resolve(path);
+  try {
+    return await realpath(absolute);
+  } catch (error) {
+    const parent = dirname(absolute);
+    const missing = error instanceof Error && 'code' in error && error.code === 'ENOENT';
+    const broken = missing && await lstat(absolute).then(() => true, () => false);
+    if (!missing || broken || parent === absolute) throw error;
+    return join(await canonicalPath(parent), basename(absolute));
+  }
+}
