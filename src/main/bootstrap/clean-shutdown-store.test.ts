@@ -1,0 +1,37 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { CleanShutdownStore } from './clean-shutdown-store.ts';
+
+function newRoot(marker?: string): string {
+  const root = mkdtempSync(join(tmpdir(), 'clean-shutdown-'));
+  if (marker !== undefined) {
+    mkdirSync(join(root, 'shutdown'));
+    writeFileSync(join(root, 'shutdown/clean-shutdown.json'), marker);
+  }
+  return root;
+}
+
+test.each(['asynchronous', 'synchronous'])('a marker written by the %s road is read, judged and consumed by the next start', async (road) => {
+  const root = newRoot();
+  const stopping = new CleanShutdownStore(root);
+  if (road === 'synchronous') stopping.recordSync(41);
+  else await stopping.record(41);
+
+  const next = new CleanShutdownStore(root);
+  expect(next.isDeliberateStop(null)).toBe(false);
+  await next.load();
+  expect([next.isDeliberateStop(41), next.isDeliberateStop(null), next.isDeliberateStop(42)]).toEqual([true, true, false]);
+  await next.consume();
+  expect(JSON.parse(readFileSync(join(root, 'shutdown/clean-shutdown.json'), 'utf8'))).toEqual({ version: 1, marker: null });
+});
+
+test.each([
+  '{"version":1,"marker":{"pid":0,"at":5}}', '{"version":1,"marker":{"pid":1.5,"at":5}}',
+  '{"version":1,"marker":{"pid":7,"at":"5"}}', '{"version":1,"mark', '[]',
+])('%s is no marker', async (text) => {
+  const store = new CleanShutdownStore(newRoot(text));
+  await store.load();
+  expect([store.isLoaded(), store.current()]).toEqual([true, null]);
+});

@@ -1,0 +1,32 @@
+import { Logger } from '../system/logger.ts';
+
+/** In this order; the steps of one phase run side by side. */
+const PHASES = ['before', 'sessions', 'services', 'workers', 'storage'] as const;
+export type ShutdownPhase = (typeof PHASES)[number];
+
+interface ShutdownStep {
+  name: string;
+  run(): unknown;
+}
+
+/** What the services do when the app quits. Each service adds its step where it is created. */
+export class ShutdownPipeline {
+  readonly #steps = new Map<ShutdownPhase, ShutdownStep[]>(PHASES.map((phase) => [phase, []]));
+
+  add(phase: ShutdownPhase, name: string, run: () => unknown): void {
+    this.#steps.get(phase)?.push({ name, run });
+  }
+
+  /** A step that fails is logged and holds up nothing; the quit failsafe bounds the whole. */
+  async run(): Promise<void> {
+    for (const phase of PHASES) {
+      await Promise.all((this.#steps.get(phase) ?? []).map(async ({ name, run }) => {
+        try {
+          await run();
+        } catch (error) {
+          Logger.error(`Shutdown step failed: ${name}`, error);
+        }
+      }));
+    }
+  }
+}
