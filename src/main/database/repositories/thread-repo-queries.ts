@@ -1,0 +1,91 @@
+import { DONE_THREAD_STATUSES } from '../../../lib/thread-status.ts';
+import type { SqlValue, Statement } from '../../../lib/types/database.ts';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
+import { GLOBAL_BROWSER_PROJECT_ID, HIDDEN_CONTAINER_PROJECT_IDS } from '../../../lib/types/thread.ts';
+import { unarchivedSubtreeSql, unarchivedThreadSql } from './history-repo.ts';
+
+export interface ThreadListOptions {
+  /** Archived threads are left out unless this is exactly true. */
+  includeArchived?: boolean;
+  limit?: number;
+  /** Counts only together with `limit`. */
+  offset?: number;
+  /** Newest activity first; absent, pinned threads lead and a dragged thread keeps its place. */
+  order?: 'activity';
+}
+
+type Query = Required<Statement>;
+
+const ACTIVITY_ORDER = 'last_activity DESC, id';
+const LIST_ORDER = 'pinned DESC, pinned_at DESC, coalesce(sort_order, last_activity) DESC, id';
+const RECENT_ORDER = 'pinned DESC, pinned_at DESC, last_activity DESC, id';
+
+/** Threads a person sees as their own: no worker, no auditor, nothing another thread drives. */
+const USER_FACING = "assignment_role IS NOT 'worker' AND achievement_role IS NOT 'auditor' AND coordinator_thread_id IS NULL";
+
+const placeholders = (values: readonly unknown[]) => values.map(() => '?').join(', ');
+
+/** Filters that the plain lists are made of. */
+export const ONE_PROJECT = (projectId: string): Query => ({
+  sql: 'project_id = ? AND project_id <> ?', params: [projectId, GLOBAL_BROWSER_PROJECT_ID],
+});
+export const ALL_LISTED: Query = { sql: 'project_id <> ?', params: [GLOBAL_BROWSER_PROJECT_ID] };
+export const REAL_PROJECTS: Query = {
+  sql: `project_id NOT IN (${placeholders(HIDDEN_CONTAINER_PROJECT_IDS)})`, params: [...HIDDEN_CONTAINER_PROJECT_IDS],
+};
+
+export function threadListQuery(filter: Query, { includeArchived, limit, offset, order }: ThreadListOptions): Query {
+  const where = includeArchived === true ? filter.sql : `${filter.sql} AND ${unarchivedThreadSql()}`;
+  const sql = `SELECT * FROM threads WHERE ${where} ORDER BY ${order === 'activity' ? ACTIVITY_ORDER : LIST_ORDER}`;
+  if (limit === undefined) return { sql, params: filter.params };
+  return { sql: `${sql} LIMIT ? OFFSET ?`, params: [...filter.params, wholeCount(limit), wholeCount(offset ?? 0)] };
+}
+
+/** Whatever a threads view sorts above the finished rows, however far back it lies. */
+export function alwaysVisibleQuery(scopedBucketIds: Iterable<string>): Query {
+  const scopeIds = [...scopedBucketIds];
+  const inScope = scopeIds.length > 0 ? ` OR coalesce(scope_bucket_id, '${DEFAULT_SCOPE_BUCKET_ID}') IN (${placeholders(scopeIds)})` : '';
+  return {
+    sql: `SELECT * FROM threads WHERE ${unarchivedThreadSql()} AND ${REAL_PROJECTS.sql}
+      AND (pinned = 1 OR status NOT IN (${placeholders(DONE_THREAD_STATUSES)})${inScope})
+      ORDER BY ${ACTIVITY_ORDER}`,
+    params: [...REAL_PROJECTS.params, ...DONE_THREAD_STATUSES, ...scopeIds],
+  };
+}
+
+/** The newest threads of every project at once; what waits for the user is listed whatever its age. */
+export function recentPerProjectQuery(quotas: Record<string, number>, defaultQuota: number): Query {
+  return {
+    sql: `SELECT * FROM (
+        SELECT *, row_number() OVER (PARTITION BY project_id ORDER BY ${RECENT_ORDER}) AS place
+        FROM threads
+        WHERE ${unarchivedThreadSql()} AND project_id <> ? AND (pinned = 1 OR (${USER_FACING}))
+      )
+      WHERE place <= coalesce((SELECT value FROM json_each(?) WHERE key = project_id), ?)
+        OR read = 0 OR drafting = 1 OR pinned = 1 OR status = 'awaiting_approval'
+      ORDER BY ${RECENT_ORDER}`,
+    params: [GLOBAL_BROWSER_PROJECT_ID, JSON.stringify(quotas), defaultQuota],
+  };
+}
+
+export const DRAFTING_THREADS_SQL = `SELECT * FROM threads
+  WHERE drafting = 1 AND ${unarchivedThreadSql()} AND ${USER_FACING} ORDER BY ${ACTIVITY_ORDER}`;
+
+/** Deleting a thread deletes the threads under it, so an archived one below protects it. */
+export const CAPACITY_CANDIDATES_SQL = `SELECT id, pinned, status, last_activity, scope_bucket_id, assignment_role, achievement_role
+  FROM threads
+  WHERE project_id = ? AND ${unarchivedThreadSql()} AND ${unarchivedSubtreeSql()} AND ${USER_FACING}
+  ORDER BY last_activity, id`;
+
+/** Takes the thread ids as one JSON list, which no bound on parameters can cut. */
+export const USED_HARNESSES_SQL = `SELECT thread_id, harness_id FROM harness_usage
+  WHERE thread_id IN (SELECT value FROM json_each(?))
+  GROUP BY thread_id, harness_id ORDER BY max(last_used_at) DESC`;
+
+export function uniqueIds(ids: readonly string[]): SqlValue {
+  return JSON.stringify([...new Set(ids.filter((id) => id.trim() !== ''))]);
+}
+
+function wholeCount(value: number): number {
+  return Math.max(0, Math.floor(value) || 0);
+}

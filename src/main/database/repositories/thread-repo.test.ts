@@ -1,0 +1,141 @@
+import { expect, test } from 'vitest';
+import type { Thread } from '../../../lib/types/thread.ts';
+import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.ts';
+import { rowToThread } from '../thread-row.ts';
+import { testDatabase } from '../test-database.ts';
+import { ThreadRepo } from './thread-repo.ts';
+
+async function threads() {
+  const database = await testDatabase();
+  for (const id of ['p', 'other', 'inbox', 'assistant', 'browser-global']) {
+    database.run('INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 2, 0, 0)', id, id, `/${id}`);
+  }
+  const repo = new ThreadRepo(database);
+  let clock = 1000;
+  const add = (id: string, fields: Partial<Thread> = {}): Thread => {
+    clock += 1;
+    const thread: Thread = {
+      id, projectId: 'p', providerId: 'x', title: id, titleSource: 'default', status: 'completed', pinned: false, bookmarked: false, archived: false,
+      read: true, userInputLocked: false, engineering: false, independentAudit: false, independentAuditInitialized: false,
+      createdAt: clock, updatedAt: clock, lastActivity: clock, workingDirectory: '', ...fields,
+    };
+    repo.upsert(thread);
+    return thread;
+  };
+  return { database, repo, add, [Symbol.dispose]: () => database[Symbol.dispose]() };
+}
+
+const ids = (list: { id: string }[]) => list.map(({ id }) => id);
+
+test('a record comes back from its row as it went in', async () => {
+  using fixture = await threads();
+  const thread = fixture.add('full', {
+    titleSource: 'manual', sortOrder: 12.5, authoredWorkKind: 'video', authoredWorkKinds: ['design', 'video'], scopeBucketId: 's',
+    boundScope: { projectId: 'other', scopeBucketId: 'b' }, runBase: { sha: 'abc', projectId: 'p', scopeBucketId: 's', recordedAt: 5 },
+    dispatchOrigin: { initiatorProjectId: 'p', initiatorThreadId: 't', at: 3, assistantName: 'Ada' }, settings: { modelId: 'm', loopMode: true },
+    contextUsage: { harnessId: 'h', providerId: 'x', costUsd: 1, rateLimits: [] }, scheduled: false, groupParticipants: ['a', 'b'], lastOutcome: 'failed',
+  });
+  expect(fixture.repo.get('full')).toEqual(thread);
+});
+
+test('damaged stored values read as absent and never break the row', async () => {
+  using fixture = await threads();
+  fixture.add('t');
+  const read = (assignments: string) => {
+    fixture.database.run(`UPDATE threads SET ${assignments} WHERE id = 't'`);
+    return rowToThread(fixture.database.get("SELECT * FROM threads WHERE id = 't'")!);
+  };
+  expect(read(`settings = '[1]', run_base = '{"sha":"a"}', schedule_override = '{', active_audit_id = 'r'`))
+    .toMatchObject({ settings: {}, auditState: 'report_ready' });
+  expect(fixture.repo.get('t')).not.toHaveProperty('runBase');
+  expect(read(`settings = '{"engineeringMode":true,"modelId":"m"}'`).settings).toEqual({ modelId: 'm' });
+  expect(read(`context_usage = '{"harnessId":"h","providerId":"x","costUsd":1,"tokens":{"input":1}}'`)).not.toHaveProperty('contextUsage');
+  expect(read(`context_usage = '{"harnessId":"h","providerId":"x","costUsd":1,"rateLimits":{},"credits":{"x":1}}'`).contextUsage)
+    .toEqual({ harnessId: 'h', providerId: 'x', costUsd: 1, rateLimits: [] });
+});
+
+test('an upsert leaves the pin time, the draft and the stored meter alone, and activity ends a manual place', async () => {
+  using fixture = await threads();
+  const meter = { harnessId: 'h', providerId: 'x', costUsd: 1, rateLimits: [] };
+  const thread = fixture.add('t', { contextUsage: meter });
+  fixture.repo.setPinned('t', true, 77, false);
+  await fixture.repo.setDraftStateViaWorker('p', 't', true, '{"text":"half"}');
+  fixture.repo.upsert({ ...thread, pinned: true, pinnedAt: 99, sortOrder: 5, contextUsage: { ...meter, costUsd: 9 } });
+  expect(fixture.repo.get('t')).toMatchObject({ pinnedAt: 77, drafting: true, draftJson: '{"text":"half"}', contextUsage: meter, sortOrder: 5 });
+  fixture.repo.upsert({ ...thread, sortOrder: 5, lastActivity: thread.lastActivity + 1 });
+  expect(fixture.repo.get('t')).not.toHaveProperty('sortOrder');
+  await expect(fixture.repo.insertViaWorker(thread)).rejects.toThrow();
+});
+
+test("the meter's cost follows the ledger's primary work, and a foreign project writes nothing", async () => {
+  using fixture = await threads();
+  fixture.add('t');
+  const bill = (id: string, feature: string, cost: number | null) => fixture.database.run(
+    `INSERT INTO usage_events (id, thread_id, parent_turn_id, feature_call_id, attempt, feature, harness_id, provider_id, total_semantics,
+        cost_usd, cost_status, pricing_provenance_json, success, created_at)
+      VALUES (?, 't', 'turn', ?, 1, ?, 'h', 'x', 'unavailable', ?, ?, ?, 1, 1)`,
+    id, id, feature, cost, cost === null ? 'unavailable' : 'known', cost === null ? null : '{}');
+  const usage = { harnessId: 'h', providerId: 'x', costUsd: 7, rateLimits: [] };
+  bill('0', 'main', null);
+  expect(await fixture.repo.updateContextUsageViaWorker('other', 't', usage)).toBe(true);
+  expect(fixture.repo.get('t')).not.toHaveProperty('contextUsage');
+  await fixture.repo.updateContextUsageViaWorker('p', 't', usage);
+  expect(fixture.repo.get('t')?.contextUsage?.costUsd).toBe(7);
+  bill('1', 'main', 1.5);
+  bill('2', 'audit', 0.5);
+  bill('3', 'title', 3);
+  fixture.database.run(RECONCILE_THREAD_CONTEXT_USAGE_SQL, 't');
+  expect(fixture.repo.get('t')?.contextUsage?.costUsd).toBe(2);
+});
+
+test('lists bound, order and filter', async () => {
+  using fixture = await threads();
+  const { repo, add } = fixture;
+  add('a', { read: false });
+  for (const id of ['b', 'c', 'd', 'e']) add(id);
+  add('worker', { assignmentRole: 'worker', coordinatorThreadId: 'e' });
+  add('asked', { status: 'awaiting_approval', lastActivity: 1 });
+  add('chat', { projectId: 'inbox' });
+  add('tab', { projectId: 'browser-global' });
+  add('gone', { archived: true });
+  expect(ids(await repo.listRecentPerProjectViaWorker(() => Number.MAX_SAFE_INTEGER))).toEqual(['chat', 'e', 'd', 'a', 'asked']);
+  repo.setPinned('worker', true, 5, false);
+  expect(ids(await repo.listRecentPerProjectViaWorker(() => 1))).toEqual(['worker', 'chat', 'a', 'asked']);
+  expect(ids(await repo.listAlwaysVisibleViaWorker([]))).toEqual(['worker', 'asked']);
+  expect(ids(await repo.listProjectThreadsViaWorker({ order: 'activity', limit: 2.9, offset: 1 }))).toEqual(['worker', 'd']);
+  expect(await repo.listAllViaWorker({ limit: 0 })).toEqual([]);
+  expect(ids(await repo.listAllViaWorker())).not.toContain('tab');
+  expect(await repo.listByProjectViaWorker('browser-global')).toEqual([]);
+  expect(ids(await repo.listCapacityCandidatesViaWorker('p'))).toEqual(['asked', 'a', 'b', 'c', 'd', 'e']);
+  fixture.database.run("UPDATE threads SET archived = 1 WHERE id = 'worker'");
+  expect(ids(await repo.listCapacityCandidatesViaWorker('p'))).not.toContain('e');
+  expect(await repo.listTitlesViaWorker(['', 'a', 'a', 'nobody'])).toEqual(new Map([['a', 'a']]));
+});
+
+test('the lists that decide what is deleted go on past a cut answer and fail with a failed read', async () => {
+  using fixture = await threads();
+  for (const id of ['a', 'b', 'c']) fixture.add(id);
+  const { database } = fixture;
+  const cut = Object.assign(Object.create(database), {
+    queryViaWorker: (sql: string, params: string[]) => database.queryViaWorker(sql, params, 1),
+  });
+  expect(await new ThreadRepo(cut).listIdsViaWorker('p')).toEqual(['a', 'b', 'c']);
+  expect(ids(await new ThreadRepo(cut).listForDeletionViaWorker('p'))).toEqual(['a', 'b', 'c']);
+  const broken = Object.assign(Object.create(database), { queryViaWorker: async () => ({ ok: false, rows: [], truncated: false, error: 'disk gone' }) });
+  await expect(new ThreadRepo(broken).listIdsViaWorker('p')).rejects.toThrow('disk gone');
+});
+
+test('read marks flip once, and only a settled thread is marked unread', async () => {
+  using fixture = await threads();
+  const { repo, add } = fixture;
+  add('done', { sortOrder: 4 });
+  add('busy', { status: 'executing' });
+  expect(await repo.markReadViaWorker('other', 'done')).toBeUndefined();
+  expect(await repo.markUnreadViaWorker('p', 'busy')).toMatchObject({ changed: false, thread: { read: true } });
+  const marked = await repo.markUnreadViaWorker('p', 'done');
+  expect(marked?.changed).toBe(true);
+  expect(repo.get('done')).toEqual(marked?.thread);
+  expect(marked?.thread).not.toHaveProperty('sortOrder');
+  expect((await repo.markUnreadViaWorker('p', 'done'))?.changed).toBe(false);
+  expect(await repo.markReadViaWorker('p', 'done')).toMatchObject({ changed: true, thread: { read: true } });
+});

@@ -1,0 +1,338 @@
+import { BUSY_THREAD_STATUSES, canMarkThreadUnread } from '../../../lib/thread-status.ts';
+import type { Row, SqlValue, StatementExecutor, WorkerQueryResult, WorkerReadOptions, WorkerWriteResult } from '../../../lib/types/database.ts';
+import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
+import type { AuthoredWorkKind, Thread, ThreadContextUsage } from '../../../lib/types/thread.ts';
+import { ledgerContextUsageSql } from '../thread-context-usage-sql.ts';
+import {
+  THREAD_INSERT_SQL, THREAD_UPSERT_SQL, parseAuthoredWorkKinds, rowToThread, serializeAuthoredWorkKinds, threadUpsertParams, withAuthoredWorkKind, withoutAbsent,
+} from '../thread-row.ts';
+import {
+  ALL_LISTED, CAPACITY_CANDIDATES_SQL, DRAFTING_THREADS_SQL, ONE_PROJECT, REAL_PROJECTS, USED_HARNESSES_SQL,
+  alwaysVisibleQuery, recentPerProjectQuery, threadListQuery, uniqueIds,
+} from './thread-repo-queries.ts';
+import type { ThreadListOptions } from './thread-repo-queries.ts';
+
+export type { ThreadListOptions } from './thread-repo-queries.ts';
+
+export interface ThreadDatabase extends StatementExecutor {
+  queryViaWorker<T extends object = Row>(sql: string, params?: SqlValue[], maxRows?: number, options?: WorkerReadOptions): Promise<WorkerQueryResult<T>>;
+  executeViaWorker(sql: string, params?: SqlValue[]): Promise<WorkerWriteResult>;
+}
+
+/** What the bound on a project's threads needs to know of each. */
+export interface ThreadCapacityCandidate {
+  id: string;
+  pinned: boolean;
+  status: string;
+  lastActivity: number;
+  scopeBucketId?: string;
+  assignmentRole?: string;
+  achievementRole?: string;
+}
+
+export interface ThreadMarkResult {
+  thread: Thread;
+  /** Whether this call flipped the stored flag. */
+  changed: boolean;
+}
+
+/**
+ * The SQL access to the threads table. Operations ending in `ViaWorker` never block the main thread;
+ * the others are for transactions on the primary connection and for single rows by key.
+ */
+export class ThreadRepo {
+  readonly #database: ThreadDatabase;
+
+  constructor(database: ThreadDatabase) {
+    this.#database = database;
+  }
+
+  /** Joins the transaction the caller has open on the primary connection. */
+  upsert(thread: Thread): void {
+    this.#database.run(THREAD_UPSERT_SQL, ...threadUpsertParams(thread));
+  }
+
+  async upsertViaWorker(thread: Thread): Promise<void> {
+    await this.#write(THREAD_UPSERT_SQL, threadUpsertParams(thread), 'Could not save the thread');
+  }
+
+  /** Stores a new thread; fails when its id is taken. */
+  async insertViaWorker(thread: Thread): Promise<void> {
+    await this.#write(THREAD_INSERT_SQL, threadUpsertParams(thread), 'Could not save the new thread');
+  }
+
+  updateField(id: string, column: 'assignment_id' | 'assignment_role' | 'assignment_task_id', value: SqlValue): void {
+    this.#database.run(`UPDATE threads SET ${column} = ? WHERE id = ?`, value, id);
+  }
+
+  setPinned(id: string, pinned: boolean, pinnedAt: number | undefined, bookmarked: boolean): void {
+    this.#database.run('UPDATE threads SET pinned = ?, pinned_at = ?, bookmarked = ? WHERE id = ?', Number(pinned), pinnedAt ?? null, Number(bookmarked), id);
+  }
+
+  /** A bookmark is also a pin. */
+  setBookmarked(id: string, bookmarked: boolean, now = Date.now()): void {
+    this.setPinned(id, bookmarked, bookmarked ? now : undefined, bookmarked);
+  }
+
+  /** Answers every kind the thread has entered; nothing when the thread is gone. */
+  async setAuthoredWorkKindViaWorker(id: string, kind: AuthoredWorkKind): Promise<AuthoredWorkKind[] | undefined> {
+    const read = await this.#database.queryViaWorker('SELECT authored_work_kind, authored_work_kinds FROM threads WHERE id = ?', [id], 1);
+    if (!read.ok) throw new Error(read.error ?? 'Thread authored-work read failed');
+    const row = read.rows[0];
+    if (!row) return undefined;
+    const stored = parseAuthoredWorkKinds(typeof row.authored_work_kinds === 'string' ? row.authored_work_kinds : undefined);
+    const kinds = withAuthoredWorkKind(stored, kind);
+    // Runs on every preview navigation: an unchanged value must not grow the write-ahead log.
+    if (row.authored_work_kind === kind && kinds.length === stored.length) return kinds;
+    await this.#write(
+      'UPDATE threads SET authored_work_kind = ?, authored_work_kinds = ? WHERE id = ?',
+      [kind, serializeAuthoredWorkKinds(kinds), id], 'Thread authored-work kind update failed',
+    );
+    return kinds;
+  }
+
+  async markReadViaWorker(projectId: string, id: string): Promise<ThreadMarkResult | undefined> {
+    const row = await this.#ownedRow(projectId, id);
+    if (!row) return undefined;
+    const changed = row.read === 0;
+    if (changed) {
+      await this.#write('UPDATE threads SET read = 1 WHERE id = ? AND project_id = ? AND read = 0', [id, projectId], 'Could not mark thread read');
+    }
+    return { thread: await this.#hydrateOne({ ...row, read: 1 }), changed };
+  }
+
+  /** A fresh event, stamped like a new turn, so that the thread sorts to the top and groups as unread. */
+  async markUnreadViaWorker(projectId: string, id: string): Promise<ThreadMarkResult | undefined> {
+    const row = await this.#ownedRow(projectId, id);
+    if (!row) return undefined;
+    const thread = rowToThread(row);
+    if (!canMarkThreadUnread(thread.status)) return { thread, changed: false };
+    if (!thread.read) return { thread: await this.#hydrateOne(row), changed: false };
+    const now = Date.now();
+    await this.#write(
+      `UPDATE threads SET read = 0, sort_order = NULL, last_activity = ?, updated_at = ?
+        WHERE id = ? AND project_id = ? AND read = 1`,
+      [now, now, id, projectId], 'Could not mark thread unread',
+    );
+    return { thread: await this.#hydrateOne({ ...row, read: 0, sort_order: null, last_activity: now, updated_at: now }), changed: true };
+  }
+
+  async setDraftStateViaWorker(projectId: string, id: string, drafting: boolean, draftJson: string | null): Promise<Thread | undefined> {
+    const row = await this.#ownedRow(projectId, id);
+    if (!row) return undefined;
+    const now = Date.now();
+    const written = await this.#database.executeViaWorker(
+      'UPDATE threads SET drafting = ?, draft_json = ?, updated_at = ? WHERE id = ? AND project_id = ?',
+      [Number(drafting), draftJson, now, id, projectId],
+    );
+    return written.ok ? rowToThread({ ...row, drafting: Number(drafting), draft_json: draftJson, updated_at: now }) : undefined;
+  }
+
+  /** Writes nothing when the project no longer owns the thread; answers whether the statement ran. */
+  async updateContextUsageViaWorker(projectId: string, threadId: string, contextUsage: ThreadContextUsage): Promise<boolean> {
+    const written = await this.#database.executeViaWorker(
+      `WITH snapshot(value) AS (SELECT ?)
+        UPDATE threads SET context_usage = ${ledgerContextUsageSql('(SELECT value FROM snapshot)')} WHERE id = ? AND project_id = ?`,
+      [JSON.stringify(contextUsage), threadId, projectId],
+    );
+    return written.ok;
+  }
+
+  get(id: string): Thread | undefined {
+    const row = this.#database.get('SELECT * FROM threads WHERE id = ?', id);
+    return row && rowToThread(row);
+  }
+
+  async getViaWorker(id: string): Promise<Thread | undefined> {
+    const { rows } = await this.#database.queryViaWorker('SELECT * FROM threads WHERE id = ?', [id], 1);
+    return rows[0] && this.#hydrateOne(rows[0]);
+  }
+
+  listByProject(projectId: string, options: ThreadListOptions = {}): Thread[] {
+    const { sql, params } = threadListQuery(ONE_PROJECT(projectId), options);
+    return this.hydrateThreads(this.#database.all(sql, ...params));
+  }
+
+  listByProjectViaWorker(projectId: string, options: ThreadListOptions = {}): Promise<Thread[]> {
+    return this.#list(threadListQuery(ONE_PROJECT(projectId), options), true);
+  }
+
+  /** Every thread but those of the global browser. */
+  listAll(options: ThreadListOptions = {}): Thread[] {
+    const { sql, params } = threadListQuery(ALL_LISTED, options);
+    return this.#database.all(sql, ...params).map(rowToThread);
+  }
+
+  listAllViaWorker(options: ThreadListOptions = {}, hydrateUsage = true): Promise<Thread[]> {
+    return this.#list(threadListQuery(ALL_LISTED, options), hydrateUsage);
+  }
+
+  /** Threads of real projects, none of a hidden container. */
+  listProjectThreadsViaWorker(options: ThreadListOptions = {}, hydrateUsage = true): Promise<Thread[]> {
+    return this.#list(threadListQuery(REAL_PROJECTS, options), hydrateUsage);
+  }
+
+  listAlwaysVisibleViaWorker(scopedBucketIds: Iterable<string>, hydrateUsage = true): Promise<Thread[]> {
+    return this.#list(alwaysVisibleQuery(scopedBucketIds), hydrateUsage);
+  }
+
+  /**
+   * The slice a window shows first. `quotaByProject` answers how many threads a project gets; the largest safe integer
+   * stands for the project's own limit, and the empty id asks for everyone else's quota.
+   */
+  async listRecentPerProjectViaWorker(quotaByProject: (projectId: string) => number, hydrateUsage = false): Promise<Thread[]> {
+    const quotas: Record<string, number> = {};
+    for (const [projectId, threadLimit] of await this.projectQuotasViaWorker()) {
+      const asked = quotaByProject(projectId);
+      const quota = asked === Number.MAX_SAFE_INTEGER ? threadLimit : asked;
+      if (Number.isFinite(quota) && quota > 0) quotas[projectId] = quota;
+    }
+    return this.#list(recentPerProjectQuery(quotas, quotaByProject('')), hydrateUsage);
+  }
+
+  async listDraftingThreadsViaWorker(): Promise<Thread[]> {
+    const { rows } = await this.#database.queryViaWorker(DRAFTING_THREADS_SQL);
+    return rows.map(rowToThread);
+  }
+
+  async listCapacityCandidatesViaWorker(projectId: string): Promise<ThreadCapacityCandidate[]> {
+    const { rows } = await this.#database.queryViaWorker(CAPACITY_CANDIDATES_SQL, [projectId]);
+    return rows.map((row) => withoutAbsent<ThreadCapacityCandidate>({
+      id: String(row.id),
+      pinned: row.pinned === 1,
+      status: String(row.status),
+      lastActivity: Number(row.last_activity),
+      scopeBucketId: optionalText(row.scope_bucket_id),
+      assignmentRole: optionalText(row.assignment_role),
+      achievementRole: optionalText(row.achievement_role),
+    }));
+  }
+
+  /** Every thread of the project, whatever its state. Fails rather than answer a part: what is missing would be taken for gone. */
+  async listForDeletionViaWorker(projectId: string): Promise<Thread[]> {
+    return (await this.#everyRow('*', projectId)).map(rowToThread);
+  }
+
+  /** The ids of all the project's threads; fails rather than answer a part. */
+  async listIdsViaWorker(projectId: string): Promise<string[]> {
+    return (await this.#everyRow('id', projectId)).map((row) => String(row.id));
+  }
+
+  listAllForHydrationViaWorker({ limit }: { limit: number }): Promise<Thread[]> {
+    return this.#list(threadListQuery(ALL_LISTED, { includeArchived: true, limit, order: 'activity' }), false);
+  }
+
+  async listByIdsViaWorker(ids: readonly string[]): Promise<Thread[]> {
+    const { sql, params } = threadListQuery({ sql: 'id IN (SELECT value FROM json_each(?))', params: [uniqueIds(ids)] }, {});
+    return (await this.#database.queryViaWorker(sql, params)).rows.map(rowToThread);
+  }
+
+  async listTitlesViaWorker(ids: readonly string[]): Promise<Map<string, string>> {
+    const { rows } = await this.#database.queryViaWorker('SELECT id, title FROM threads WHERE id IN (SELECT value FROM json_each(?))', [uniqueIds(ids)]);
+    return new Map(rows.flatMap(({ id, title }) => (typeof id === 'string' && typeof title === 'string' ? [[id, title]] : [])));
+  }
+
+  /** Which threads of the assistant space belong to each assistant; one without any is missing. */
+  async listAssistantTaskIdsViaWorker(assistantIds: readonly string[]): Promise<Map<string, string[]>> {
+    const { rows } = await this.#database.queryViaWorker(
+      'SELECT id, assistant_id FROM threads WHERE project_id = ? AND assistant_id IN (SELECT value FROM json_each(?))',
+      [ASSISTANT_SPACE_ID, uniqueIds(assistantIds)],
+    );
+    const tasks = Map.groupBy(rows, (row) => String(row.assistant_id));
+    return new Map([...tasks].map(([assistantId, owned]) => [assistantId, owned.map((row) => String(row.id))]));
+  }
+
+  /** The threads whose turn is running now. */
+  listActive(): Thread[] {
+    return this.#database.all(`SELECT * FROM threads WHERE ${BUSY_SQL}`, ...BUSY_THREAD_STATUSES).map(rowToThread);
+  }
+
+  hasActive(): boolean {
+    return this.#database.get(`SELECT 1 FROM threads WHERE ${BUSY_SQL} LIMIT 1`, ...BUSY_THREAD_STATUSES) !== undefined;
+  }
+
+  async countBookmarkedByProjectViaWorker(projectId: string): Promise<number> {
+    const read = await this.#database.queryViaWorker('SELECT count(*) AS count FROM threads WHERE project_id = ? AND bookmarked = 1', [projectId], 1);
+    if (!read.ok) throw new Error(read.error ?? 'Could not count the bookmarked threads');
+    return Number(read.rows[0]?.count ?? 0);
+  }
+
+  async projectQuotasViaWorker(): Promise<Map<string, number>> {
+    const { rows } = await this.#database.queryViaWorker('SELECT id, thread_limit FROM projects');
+    return new Map(rows.map((row) => [String(row.id), Number(row.thread_limit)]));
+  }
+
+  hydrateThreads(rows: Row[]): Thread[] {
+    const threads = rows.map(rowToThread);
+    return withUsedHarnesses(threads, this.usedHarnessesFor(threads.map(({ id }) => id)));
+  }
+
+  async hydrateThreadsViaWorker(rows: Row[]): Promise<Thread[]> {
+    const threads = rows.map(rowToThread);
+    if (threads.length === 0) return threads;
+    const usage = await this.#database.queryViaWorker(USED_HARNESSES_SQL, [uniqueIds(threads.map(({ id }) => id))]);
+    return withUsedHarnesses(threads, groupHarnesses(usage.rows));
+  }
+
+  /** The harnesses that ran in each thread, most recently used first. */
+  usedHarnessesFor(threadIds: readonly string[]): Map<string, string[]> {
+    return threadIds.length === 0 ? new Map() : groupHarnesses(this.#database.all(USED_HARNESSES_SQL, uniqueIds(threadIds)));
+  }
+
+  async #hydrateOne(row: Row): Promise<Thread> {
+    const [thread] = await this.hydrateThreadsViaWorker([row]);
+    return thread ?? rowToThread(row);
+  }
+
+  async #ownedRow(projectId: string, id: string): Promise<Row | undefined> {
+    return (await this.#database.queryViaWorker('SELECT * FROM threads WHERE id = ? AND project_id = ?', [id, projectId], 1)).rows[0];
+  }
+
+  /** A list a window shows is whole or comes from the primary connection: the worker cuts very large answers. */
+  async #list({ sql, params }: { sql: string; params: SqlValue[] }, hydrateUsage: boolean): Promise<Thread[]> {
+    const read = await this.#database.queryViaWorker(sql, params);
+    const rows = read.ok && !read.truncated ? read.rows : this.#database.all(sql, ...params);
+    return hydrateUsage ? this.hydrateThreadsViaWorker(rows) : rows.map(rowToThread);
+  }
+
+  /** Goes on after the last id for as long as the worker cuts its answers. */
+  async #everyRow(columns: string, projectId: string): Promise<Row[]> {
+    const rows: Row[] = [];
+    for (;;) {
+      const last = rows.at(-1);
+      const read = await this.#database.queryViaWorker(
+        `SELECT ${columns} FROM threads WHERE project_id = ? AND id > ? ORDER BY id`, [projectId, last ? String(last.id) : ''],
+      );
+      if (!read.ok) throw new Error(read.error ?? "Could not read the project's threads");
+      rows.push(...read.rows);
+      if (!read.truncated || read.rows.length === 0) return rows;
+    }
+  }
+
+  async #write(sql: string, params: SqlValue[], failure: string): Promise<void> {
+    const written = await this.#database.executeViaWorker(sql, params);
+    if (!written.ok) throw new Error(written.error || failure);
+  }
+}
+
+const BUSY_SQL = `status IN (${BUSY_THREAD_STATUSES.map(() => '?').join(', ')})`;
+
+function optionalText(value: SqlValue | undefined): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
+
+function groupHarnesses(rows: Row[]): Map<string, string[]> {
+  const harnesses = new Map<string, string[]>();
+  for (const row of rows) {
+    const threadId = String(row.thread_id);
+    harnesses.set(threadId, [...(harnesses.get(threadId) ?? []), String(row.harness_id)]);
+  }
+  return harnesses;
+}
+
+function withUsedHarnesses(threads: Thread[], harnesses: Map<string, string[]>): Thread[] {
+  return threads.map((thread) => {
+    const usedHarnessIds = harnesses.get(thread.id);
+    return usedHarnessIds ? { ...thread, usedHarnessIds } : thread;
+  });
+}

@@ -1,0 +1,64 @@
+import { isThreadBusyStatus, isThreadStatus } from '../../lib/thread-status.ts';
+import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
+import type { ScopeBoard, ThreadCapacity } from '../../lib/types/scope.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { ThreadCapacityCandidate } from '../database/repositories/thread-repo.ts';
+
+/** Every scope without a bucket of its own, the Default scope included, shares this one. */
+export const REGULAR_BUCKET = '__regular_bucket__';
+
+type Protectable = Pick<ThreadCapacityCandidate, 'pinned' | 'status'> & { assignmentRole?: string; achievementRole?: string };
+
+export class AllThreadsProtectedError extends Error {
+  override readonly name = 'AllThreadsProtectedError';
+  readonly projectId: string;
+  readonly limit: number;
+  readonly activeCount: number;
+
+  constructor(projectId: string, limit: number, activeCount: number) {
+    super(`Cannot create a thread: every active thread is pinned or in spec status (${activeCount}/${limit}). Move a thread out of spec, unpin it, or delete an existing thread first.`);
+    this.projectId = projectId;
+    this.limit = limit;
+    this.activeCount = activeCount;
+  }
+}
+
+/** The scopes whose threads have a bucket of their own: pinned ones and those in a worktree of the app's. */
+export function scopedBucketIdsFromBoard(board: Pick<ScopeBoard, 'buckets'>): Set<string> {
+  return new Set(board.buckets.filter((bucket) => bucket.pinned || isManagedScopeRoot(bucket.root)).map(({ id }) => id));
+}
+
+export function bucketForThread(thread: { scopeBucketId?: string }, scoped: ReadonlySet<string>): string {
+  const scopeId = thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID;
+  return scoped.has(scopeId) ? scopeId : REGULAR_BUCKET;
+}
+
+/** A running thread is never taken away under its turn, nor what the user pinned or still has to review. */
+export function isProtectedFromAutomaticCleanup(thread: Protectable): boolean {
+  return thread.pinned || thread.status === 'spec' || thread.assignmentRole === 'coordinator' || thread.achievementRole === 'coordinator'
+    || (isThreadStatus(thread.status) && isThreadBusyStatus(thread.status));
+}
+
+export function countThreadsInBucket(candidates: readonly ThreadCapacityCandidate[], scoped: ReadonlySet<string>, bucketId: string): number {
+  return candidates.filter((candidate) => bucketForThread(candidate, scoped) === bucketId).length;
+}
+
+/** In the order given. */
+export function evictableInBucket(
+  candidates: readonly ThreadCapacityCandidate[], scoped: ReadonlySet<string>, bucketId: string,
+): ThreadCapacityCandidate[] {
+  return candidates.filter((candidate) => bucketForThread(candidate, scoped) === bucketId && !isProtectedFromAutomaticCleanup(candidate));
+}
+
+export function buildThreadCapacity(limit: number, active: readonly Thread[], scoped: ReadonlySet<string>): ThreadCapacity {
+  const regular = active.filter((thread) => bucketForThread(thread, scoped) === REGULAR_BUCKET);
+  const protectedCount = regular.filter(isProtectedFromAutomaticCleanup).length;
+  return {
+    limit,
+    activeCount: regular.length,
+    pinnedCount: regular.filter((thread) => thread.pinned).length,
+    protectedCount,
+    deletableCount: regular.length - protectedCount,
+    pinnedScopeCount: active.length - regular.length,
+  };
+}
