@@ -1,0 +1,12 @@
+/** While a key's job runs, later callers join it instead of starting another. */
+export class SingleFlight<T> {
+  private readonly running = new Map<string, Promise<T>>();
+
+  run(key: string, job: () => Promise<T>): Promise<T> {
+    const joined = this.running.get(key);
+    if (joined !== undefined) return joined;
+    const flight = job().finally(() => this.running.delete(key));
+    this.running.set(key, flight);
+    return flight;
+  }
+}
