@@ -28,7 +28,7 @@ test.each([[300, 150, 256, 128], [1, 10_000, 1, 256], [100, 100, 100, 100]])('a 
   const icon = await prepareIcon(await file('a.png', picture(width, height)));
   const pixels = decodePng(icon.bytes);
   expect([icon.extension, pixels.width, pixels.height]).toEqual(['.png', toWidth, toHeight]);
-  expect([...pixels.data.slice(-4)]).toEqual([200, 100, 50, 255]);
+  expect([...pixels.data.subarray(-4)]).toEqual([200, 100, 50, 255]);
 });
 
 test('pictures that are too large or of another kind are refused', async () => {
