@@ -137,6 +137,8 @@ export interface ToolPart extends PartBase {
   tool: string;
   /** The call is a script that calls tools. */
   codeMode?: boolean;
+  /** What the call does, in a few words; settled once for the life of the row. */
+  actionLabel?: string;
   state: ToolState;
 }
 
@@ -318,4 +320,28 @@ export interface ProviderSyncCursor {
   messageCount: number;
   lastMessageId: string;
   syncedAt: number;
+}
+
+/** One user message of a thread as its jump list shows it. */
+export interface UserMessageSummary {
+  id: string;
+  content: string;
+  /** Something the user did on a card, not a typed text. */
+  isAction: boolean;
+  createdAt: number;
+}
+
+/** What copying a harness's transcript into a thread came to. */
+export interface ProviderDeltaOutcome {
+  /** Messages written. */
+  applied: number;
+  skipped: number;
+  /** Ids that belong to another thread or session. */
+  collisions: number;
+  /** User messages the app had stored already under an id of its own. */
+  duplicatedPrompts: number;
+  total: number;
+  cursor?: ProviderSyncCursor;
+  /** There was nothing to write. */
+  noop: boolean;
 }
