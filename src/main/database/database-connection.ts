@@ -1,17 +1,12 @@
-import { mkdirSync } from 'node:fs';
+import { closeSync, mkdirSync, openSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { PreparedStatement, Row, SqlValue, StatementExecutor } from '../../lib/types/database.ts';
+import { errorCode } from '../storage/config-files.ts';
+import type { Log } from '../system/logger.ts';
 import { reportSlowMainThreadOperation } from './slow-statements.ts';
 
 export const MEMORY_PATH = ':memory:';
-
-/** The part of the logger that the database layer uses. */
-export interface DatabaseLogger {
-  dev(message: string, fields?: unknown): void;
-  info(message: string, fields?: unknown): void;
-  error(message: string, fields?: unknown): void;
-}
 
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
@@ -72,21 +67,32 @@ function runTransaction<T>(handle: DatabaseSync, callback: () => T): T {
   }
 }
 
+/** A new file is its owner's alone, and so are the log files that SQLite makes beside it. */
+function createPrivateFile(path: string): void {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  try {
+    closeSync(openSync(path, 'wx', 0o600));
+  } catch (error) {
+    // An existing file is never opened here: closing it would drop the locks that SQLite holds on it in this process.
+    if (errorCode(error) !== 'EEXIST') throw error;
+  }
+}
+
 /** The connection of the main thread. Every call blocks that thread, so slow ones are reported with their caller. */
 export class DatabaseConnection implements StatementExecutor {
   readonly #path: string;
-  readonly #logger: DatabaseLogger;
+  readonly #logger: Log;
   #handle: DatabaseSync | undefined;
   #executor: StatementExecutor | undefined;
 
-  constructor(path: string, logger: DatabaseLogger) {
+  constructor(path: string, logger: Log) {
     this.#path = path;
     this.#logger = logger;
   }
 
   open(): void {
     if (this.#handle) return;
-    if (this.#path !== MEMORY_PATH) mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
+    if (this.#path !== MEMORY_PATH) createPrivateFile(this.#path);
     this.#handle = openDatabaseFile(this.#path);
     this.#executor = executorOver(this.#handle);
   }

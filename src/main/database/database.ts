@@ -1,34 +1,96 @@
-import type { HistoryAppendResult, PreparedStatement, Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult, WorkerReadOptions, WorkerWriteOptions, WorkerWriteResult } from '../../lib/types/database.ts';
-import { readBounded } from './bounded-query.ts';
+import { join } from 'node:path';
+import type {
+  HistoryAppendResult, PreparedStatement, Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult, WorkerReadOptions,
+  WorkerWriteOptions, WorkerWriteResult,
+} from '../../lib/types/database.ts';
+import { getConfigRoot } from '../storage/config-files.ts';
+import { Logger } from '../system/logger.ts';
+import type { Log } from '../system/logger.ts';
+import { reconcileLegacyContextUsageCosts } from './context-cost-repair.ts';
 import { DatabaseConnection, errorText } from './database-connection.ts';
-import type { DatabaseLogger } from './database-connection.ts';
-import { runHistoryAppend } from './repositories/history-repo.ts';
-import { DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL, DATABASE_SCHEMA_SQL } from './schema/index.ts';
+import { DatabaseMaintenance } from './database-maintenance.ts';
+import type { RestoreResult, SizeTelemetry } from './database-maintenance.ts';
+import { DatabaseAsyncReads, DatabaseQueries } from './database-reads.ts';
+import { DatabaseWrites } from './database-writes.ts';
+import { AgentMessageSearchMirror } from './message-search-mirror.ts';
+import { applyDatabaseSchema, runLedgerMigrations } from './migrations/schema-upgrade.ts';
+import { describeOpenFailure } from './open-failure.ts';
+import type { LedgerStep, UsagePricing } from './usage-ledger-repairs.ts';
+import type { CreateWorker } from './worker-client.ts';
+import type { WorkerOutcome } from './worker-protocol.ts';
 
 export interface DatabaseOptions {
-  logger?: DatabaseLogger;
+  logger?: Log;
+  createWorker?: CreateWorker;
+  /** Prices for the usage of older files. */
+  pricing?: UsagePricing;
 }
-
-const SILENT: DatabaseLogger = { dev: () => {}, info: () => {}, error: () => {} };
 
 /**
  * The app's database. `run`, `get`, `all`, `prepare` and `transaction` block the main thread and are for small statements;
- * whatever may be large, or a person waits on, goes through the operations that end in `ViaWorker`.
+ * whatever may be large, or a person waits on, goes through the operations that end in `ViaWorker`. Those never throw.
  */
 export class Database implements StatementExecutor {
+  readonly #path: string;
+  readonly #logger: Log;
+  readonly #pricing: UsagePricing | undefined;
   readonly #connection: DatabaseConnection;
+  readonly #maintenance: DatabaseMaintenance;
+  readonly #asyncReads: DatabaseAsyncReads;
+  readonly #queries: DatabaseQueries;
+  readonly #writes: DatabaseWrites;
+  readonly #searchMirror: AgentMessageSearchMirror;
+  #closing = false;
+  /** What `init` started and did not wait for. */
+  #backgroundWork: Promise<unknown> = Promise.resolve();
 
-  constructor(path: string, { logger = SILENT }: DatabaseOptions = {}) {
+  constructor(path = join(getConfigRoot(), 'reroruv.db'), { logger = Logger, createWorker, pricing }: DatabaseOptions = {}) {
+    this.#path = path;
+    this.#logger = logger;
+    this.#pricing = pricing;
     this.#connection = new DatabaseConnection(path, logger);
+    this.#maintenance = new DatabaseMaintenance(path, logger, createWorker);
+    this.#asyncReads = new DatabaseAsyncReads(path, logger, createWorker);
+    const worker = () => this.#maintenance.getWorker();
+    this.#queries = new DatabaseQueries({
+      maintenanceWorker: worker,
+      asyncWorker: () => this.#asyncReads.getWorker(),
+      all: (sql, ...params) => this.all(sql, ...params),
+    }, logger);
+    this.#writes = new DatabaseWrites({ worker, primary: this.#connection }, logger);
+    this.#searchMirror = new AgentMessageSearchMirror({
+      isOpen: () => this.isOpen() && !this.#closing,
+      worker,
+      metaFlag: key => this.metaFlag(key),
+      setMetaFlag: (key, value) => this.setMetaFlag(key, value),
+    }, logger);
   }
 
+  /** Opens the file, creating or upgrading it. Fails with a sentence that says what to do. */
   async init(): Promise<void> {
     if (this.isOpen()) return;
-    this.#connection.open();
-    this.#connection.transaction(() => this.#connection.raw().exec(DATABASE_SCHEMA_SQL + DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL));
+    const began = performance.now();
+    this.#closing = false;
+    const ledgerSteps = this.#openWithSchema();
+    this.#maintenance.start();
+    this.#asyncReads.start();
+    await this.#upgradeLedger(ledgerSteps);
+    this.#backgroundWork = Promise.all([
+      this.#searchMirror.backfill(),
+      reconcileLegacyContextUsageCosts({
+        isClosing: () => this.#closing,
+        queryViaWorker: (sql, params, maxRows) => this.queryViaWorker(sql, params, maxRows),
+        executeViaWorker: (sql, params) => this.executeViaWorker(sql, params),
+      }, this.#logger),
+    ]);
+    this.#logger.info('SQLite database initialised', { path: this.#path, durationMs: Math.round((performance.now() - began) * 10) / 10 });
   }
 
   async close(): Promise<void> {
+    this.#closing = true;
+    await this.#backgroundWork;
+    await this.#maintenance.stop();
+    await this.#asyncReads.stop();
     this.#connection.close();
   }
 
@@ -58,42 +120,60 @@ export class Database implements StatementExecutor {
     return this.#connection.transaction(callback);
   }
 
-  /** At most `maxRows` rows, 0 for no bound. Never throws: a failure is `ok: false`. */
-  async queryViaWorker<T extends object = Row>(sql: string, params: SqlValue[] = [], maxRows = 0, _options: WorkerReadOptions = {}): Promise<WorkerQueryResult<T>> {
-    try {
-      return { ok: true, ...readBounded<T>(this.#connection, sql, params, maxRows) };
-    } catch (error) {
-      return { ok: false, rows: [], truncated: false, error: errorText(error) };
-    }
+  /** At most `maxRows` rows, 0 for no bound. */
+  queryViaWorker<T extends object = Row>(sql: string, params: SqlValue[] = [], maxRows = 0, options: WorkerReadOptions = {}): Promise<WorkerQueryResult<T>> {
+    return this.#queries.query<T>(sql, params, maxRows, options);
   }
 
-  async executeViaWorker(sql: string, params: SqlValue[] = [], options: WorkerWriteOptions = {}): Promise<WorkerWriteResult> {
-    return this.transactionViaWorker([{ sql, params }], options);
+  executeViaWorker(sql: string, params: SqlValue[] = [], options: WorkerWriteOptions = {}): Promise<WorkerWriteResult> {
+    return this.#writes.execute(sql, params, options);
   }
 
   /** Runs the statements in order, all or nothing. */
-  async transactionViaWorker(statements: Statement[], _options: Pick<WorkerWriteOptions, 'lane'> = {}): Promise<WorkerWriteResult> {
-    try {
-      this.transaction(() => {
-        for (const { sql, params = [] } of statements) this.run(sql, ...params);
-      });
-      return { ok: true };
-    } catch (error) {
-      return { ok: false, error: errorText(error) };
-    }
+  transactionViaWorker(statements: Statement[], options: Pick<WorkerWriteOptions, 'lane'> = {}): Promise<WorkerWriteResult> {
+    return this.#writes.transaction(statements, options);
   }
 
-  async appendHistoryViaWorker(id: string, threadId: string, role: string, content: string, metadata: unknown, timestamp: number): Promise<HistoryAppendResult> {
-    try {
-      return { ok: true, sequence: runHistoryAppend(this, { id, threadId, role, content, metadata, timestamp }) };
-    } catch (error) {
-      return { ok: false, error: errorText(error) };
-    }
+  appendHistoryViaWorker(id: string, threadId: string, role: string, content: string, metadata: unknown, timestamp: number): Promise<HistoryAppendResult> {
+    return this.#writes.appendHistory({ id, threadId, role, content, metadata, timestamp });
   }
 
   /** Whether thread search may use the narrow copy of the messages table. */
   isSearchMetaReady(): boolean {
-    return false;
+    return this.#searchMirror.isReady();
+  }
+
+  hasMaintenanceWorker(): boolean {
+    return this.#maintenance.isRunning();
+  }
+
+  sizeTelemetry(): Promise<SizeTelemetry> {
+    return this.#maintenance.sizeTelemetry();
+  }
+
+  incrementalVacuum(pages?: number): Promise<WorkerOutcome<'vacuum'>> {
+    return this.#maintenance.incrementalVacuum(pages);
+  }
+
+  truncateCheckpoint(): Promise<WorkerOutcome<'checkpoint'>> {
+    return this.#maintenance.truncateCheckpoint();
+  }
+
+  /** Replaces the whole content by a backup. Refused while another instance uses the file. */
+  async restoreFromBackup(sourcePath: string): Promise<RestoreResult> {
+    if (!this.hasMaintenanceWorker()) return { ok: false, reason: 'io', error: 'no maintenance worker' };
+    this.#closing = true;
+    await this.#backgroundWork;
+    await this.#asyncReads.stop();
+    this.#connection.close();
+    const result = await this.#maintenance.restore(sourcePath);
+    try {
+      await this.init();
+    } catch (error) {
+      if (result.ok) return { ok: false, reason: 'io', error: `restore completed but reopening the database failed: ${errorText(error)}` };
+      this.#logger.error('Failed to reopen the database after a failed restore', { error: errorText(error) });
+    }
+    return result;
   }
 
   metaFlag(key: string): string | undefined {
@@ -102,5 +182,28 @@ export class Database implements StatementExecutor {
 
   setMetaFlag(key: string, value: string): void {
     this.run('INSERT INTO db_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value', key, value);
+  }
+
+  #openWithSchema(): LedgerStep[] {
+    try {
+      this.#connection.open();
+      return applyDatabaseSchema(this.#connection.raw(), { logger: this.#logger, pricing: this.#pricing }).ledgerMigrations;
+    } catch (error) {
+      this.#connection.close();
+      throw describeOpenFailure(error, this.#path, this.#maintenance.backupDirectory());
+    }
+  }
+
+  /** A ledger that can't be rebuilt now keeps working as it was, and the next start tries again. */
+  async #upgradeLedger(steps: LedgerStep[]): Promise<void> {
+    try {
+      await runLedgerMigrations(steps, {
+        logger: this.#logger,
+        execute: sql => this.executeViaWorker(sql),
+        transaction: statements => this.transactionViaWorker(statements),
+      }, this.#connection.raw());
+    } catch (error) {
+      this.#logger.error('The usage ledger could not be upgraded; the next start tries again', { error: errorText(error) });
+    }
   }
 }

@@ -1,4 +1,4 @@
-import type { DatabaseLogger } from './database-connection.ts';
+import type { Log } from '../system/logger.ts';
 
 /** One frame at 60 Hz. */
 const SLOW_MS = 16.7;
@@ -10,7 +10,7 @@ export function shortSql(sql: string): string {
 }
 
 /** Logs a statement that cost the main thread a frame or more. Parameters and rows are never logged. */
-export function reportSlowMainThreadOperation(logger: DatabaseLogger, operation: string, elapsedMs: number, sql?: string): void {
+export function reportSlowMainThreadOperation(logger: Log, operation: string, elapsedMs: number, sql?: string): void {
   if (elapsedMs < SLOW_MS) return;
   logger.info('Slow synchronous SQLite operation on the main thread', {
     operation,

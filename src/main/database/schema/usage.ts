@@ -1,4 +1,4 @@
-export const USAGE_EVENT_FEATURES = ['main', 'assignment', 'audit', 'subagent', 'ephemeral', 'title', 'memory', 'search_nudge', 'web', 'computer_use', 'image_descriptor'] as const;
+import { USAGE_EVENT_FEATURES } from '../../../lib/types/usage.ts';
 
 export const HARNESS_USAGE_MODELS_COLUMNS_SQL = `  thread_id TEXT NOT NULL REFERENCES threads(id) ON DELETE CASCADE,
   harness_id TEXT NOT NULL,

@@ -1,0 +1,125 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Row, SqlValue, StatementExecutor, WorkerQueryResult, WorkerReadOptions } from '../../lib/types/database.ts';
+import type { Log } from '../system/logger.ts';
+import { readBounded } from './bounded-query.ts';
+import type { BoundedRows } from './bounded-query.ts';
+import { errorText, MEMORY_PATH } from './database-connection.ts';
+import { workerStartData } from './database-maintenance.ts';
+import { DatabaseWorker } from './worker-client.ts';
+import type { CreateWorker } from './worker-client.ts';
+
+const FIRST_QUICK_CHECK_MS = 10 * 60_000;
+const QUICK_CHECK_INTERVAL_MS = 86_400_000;
+
+/** Owns the worker with the read-only connection, whose reads never wait behind maintenance or writes. */
+export class DatabaseAsyncReads {
+  readonly #path: string;
+  readonly #logger: Log;
+  readonly #createWorker: CreateWorker | undefined;
+  #worker: DatabaseWorker | undefined;
+  #quickCheckTimer: NodeJS.Timeout | undefined;
+
+  constructor(path: string, logger: Log, createWorker?: CreateWorker) {
+    this.#path = path;
+    this.#logger = logger;
+    this.#createWorker = createWorker;
+  }
+
+  start(): void {
+    if (this.#worker || this.#path === MEMORY_PATH) return;
+    this.#worker = new DatabaseWorker(workerStartData(this.#path, true), this.#logger, this.#createWorker);
+    this.#worker.start();
+    this.#scheduleQuickCheck(this.#worker, FIRST_QUICK_CHECK_MS);
+  }
+
+  isRunning(): boolean {
+    return this.#worker?.isRunning() ?? false;
+  }
+
+  getWorker(): DatabaseWorker | undefined {
+    return this.#worker;
+  }
+
+  async stop(): Promise<void> {
+    clearTimeout(this.#quickCheckTimer);
+    const worker = this.#worker;
+    this.#worker = undefined;
+    await worker?.shutdown();
+  }
+
+  /** Reads every page of the file, so it runs here, where only reads with a deadline can queue behind it. */
+  #scheduleQuickCheck(worker: DatabaseWorker, delayMs: number): void {
+    this.#quickCheckTimer = setTimeout(() => void this.#quickCheck(worker), delayMs).unref();
+  }
+
+  async #quickCheck(worker: DatabaseWorker): Promise<void> {
+    if (!worker.isRunning()) return;
+    const answer = await worker.integrityCheck(true);
+    if (answer.ok) this.#logger.info(`Database maintenance: quick_check: ${answer.text}`);
+    else this.#logger.error('Database maintenance: quick_check failed', { error: answer.error });
+    if (this.#worker === worker) this.#scheduleQuickCheck(worker, QUICK_CHECK_INTERVAL_MS);
+  }
+}
+
+export interface QueryHost {
+  maintenanceWorker(): DatabaseWorker | undefined;
+  asyncWorker(): DatabaseWorker | undefined;
+  all: StatementExecutor['all'];
+}
+
+/** Bounded reads on the workers, with the main thread's connection to fall back on. */
+export class DatabaseQueries {
+  readonly #host: QueryHost;
+  readonly #logger: Log;
+
+  constructor(host: QueryHost, logger: Log) {
+    this.#host = host;
+    this.#logger = logger;
+  }
+
+  async query<T extends object = Row>(
+    sql: string, params: SqlValue[], maxRows: number, { lane, deadlineMs, allowPrimaryFallback = true }: WorkerReadOptions,
+  ): Promise<WorkerQueryResult<T>> {
+    const worker = this.#workerFor(lane);
+    if (!worker && !allowPrimaryFallback) return failedRead('Database worker is unavailable');
+    if (worker) {
+      const answer = await withDeadline(worker.query(sql, params, maxRows, lane === 'background' ? 'background' : 'interactive'), deadlineMs);
+      // The deadline exists so that no slow answer is computed on the main thread: no fallback here.
+      if (!answer) return { ...failedRead(`Database worker query exceeded ${deadlineMs} ms`), timedOut: true };
+      // A row has the shape its statement gives it, which only the caller knows.
+      if (answer.ok) return { ok: true, rows: answer.rows as T[], truncated: answer.truncated };
+      if (!allowPrimaryFallback) return failedRead(answer.error);
+      this.#logger.error('Database worker query failed; falling back to primary connection', { error: answer.error });
+    }
+    try {
+      return { ok: true, ...this.#readOnPrimary<T>(sql, params, maxRows) };
+    } catch (error) {
+      return failedRead(errorText(error));
+    }
+  }
+
+  #readOnPrimary<T extends object = Row>(sql: string, params: SqlValue[], maxRows: number): BoundedRows<T> {
+    return readBounded<T>(this.#host, sql, params, maxRows);
+  }
+
+  #workerFor(lane: WorkerReadOptions['lane']): DatabaseWorker | undefined {
+    const reader = lane === 'async' ? this.#host.asyncWorker() : undefined;
+    const worker = reader?.isRunning() ? reader : this.#host.maintenanceWorker();
+    return worker?.isRunning() ? worker : undefined;
+  }
+}
+
+function failedRead(error: string): { ok: false; rows: never[]; truncated: false; error: string } {
+  return { ok: false, rows: [], truncated: false, error };
+}
+
+/** Nothing when the time is up; the work goes on and its answer is dropped. */
+async function withDeadline<T>(work: Promise<T>, deadlineMs: number | undefined): Promise<T | undefined> {
+  if (deadlineMs === undefined) return work;
+  const timer = new AbortController();
+  try {
+    return await Promise.race([work, sleep(Math.max(0, deadlineMs), undefined, { signal: timer.signal }).catch(() => undefined)]);
+  } finally {
+    timer.abort();
+  }
+}

@@ -1,0 +1,54 @@
+import { parentPort, workerData } from 'node:worker_threads';
+import { errorText } from './database-connection.ts';
+import { removeOldBackups, takeDueTask } from './periodic-maintenance.ts';
+import type { RequestMessage, WorkerMessage, WorkerRequest, WorkerStartData } from './worker-protocol.ts';
+import { WorkerServer } from './worker-server.ts';
+
+const MAINTENANCE_POLL_MS = 10 * 60_000;
+/** Maintenance waits until nobody has asked for anything for this long. */
+const MAINTENANCE_QUIET_MS = 30_000;
+
+const startData: WorkerStartData = workerData;
+const server = new WorkerServer(startData);
+let jobs: Promise<void> = Promise.resolve();
+let lastRequestAt = Date.now();
+let maintenanceTimer: NodeJS.Timeout | undefined;
+
+function post(message: WorkerMessage): void {
+  parentPort?.postMessage(message);
+}
+
+function enqueue(job: () => Promise<void>): void {
+  jobs = jobs.then(job).catch((error: unknown) => post({ type: 'log', level: 'error', message: `database worker request failed: ${errorText(error)}` }));
+}
+
+parentPort?.on('message', (message: Partial<RequestMessage>) => {
+  const { type, id, request } = message;
+  if (type !== 'request' || id === undefined || !request) return;
+  lastRequestAt = Date.now();
+  enqueue(() => serve(id, request));
+});
+
+async function serve(id: number, request: WorkerRequest): Promise<void> {
+  if (request.kind === 'shutdown') clearInterval(maintenanceTimer);
+  try {
+    post({ type: 'response', id, result: await server.answer(request) });
+  } catch (error) {
+    // An answer that can't be copied to the main thread must not leave its caller waiting.
+    post({ type: 'response', id, result: { kind: 'ping', ok: false, error: errorText(error) } });
+    throw error;
+  } finally {
+    if (request.kind === 'shutdown') setImmediate(() => parentPort?.close());
+  }
+}
+
+async function maintain(): Promise<void> {
+  if (Date.now() - lastRequestAt < MAINTENANCE_QUIET_MS) return;
+  const request = takeDueTask(server.connection(), startData);
+  if (!request) return;
+  const answer = await server.answer(request);
+  if (request.kind === 'backup' && answer.ok) removeOldBackups(startData.backupDir);
+  if (!answer.ok) post({ type: 'log', level: 'error', message: `${request.kind}: ${answer.error}` });
+}
+
+if (startData.maintenanceEnabled) maintenanceTimer = setInterval(() => enqueue(maintain), MAINTENANCE_POLL_MS);

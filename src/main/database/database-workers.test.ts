@@ -1,0 +1,178 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { Database } from './database.ts';
+import { DatabaseMaintenance } from './database-maintenance.ts';
+import type { WorkerOutcome } from './worker-protocol.ts';
+
+let folder: string;
+let database: Database;
+const lines: string[] = [];
+const note = (message: unknown, fields?: unknown) => void lines.push(`${String(message)} ${JSON.stringify(fields) ?? ''}`);
+const logger = { dev: note, info: note, error: note };
+const ADD_PROJECT = 'INSERT INTO projects (id, name, created_at, updated_at) VALUES (?, ?, 1, 1)';
+const addThread = (id: string) => database.run("INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES (?, 'p', 1, 1, 1)", id);
+const projects = () => database.all('SELECT id FROM projects ORDER BY id').map(row => row.id);
+
+beforeEach(async () => {
+  lines.length = 0;
+  folder = mkdtempSync(join(tmpdir(), 'reroruv-database-'));
+  database = new Database(join(folder, 'root', 'reroruv.db'), { logger });
+  await database.init();
+  database.run(ADD_PROJECT, 'p', 'Project');
+});
+
+afterEach(async () => {
+  await database.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+describe('the database with its workers', () => {
+  it('keeps the file private, reads and writes on the workers and hands the log back at the end', async () => {
+    const file = join(folder, 'root', 'reroruv.db');
+    expect([statSync(file).mode & 0o777, statSync(`${file}-wal`).mode & 0o777]).toEqual([0o600, 0o600]);
+    expect(database.get('PRAGMA auto_vacuum')).toEqual({ auto_vacuum: 2 });
+
+    expect(await database.executeViaWorker(ADD_PROJECT, ['q', 'Second'])).toEqual({ ok: true });
+    for (const lane of ['interactive', 'background', 'async'] as const) {
+      expect(await database.queryViaWorker('SELECT id FROM projects ORDER BY id;', [], 1, { lane, allowPrimaryFallback: false }))
+        .toEqual({ ok: true, rows: [{ id: 'p' }], truncated: true });
+    }
+    const batch = await database.transactionViaWorker([{ sql: ADD_PROJECT, params: ['r', 'Third'] }, { sql: ADD_PROJECT, params: ['p', 'Taken'] }]);
+    expect(batch).toMatchObject({ ok: false, error: expect.stringContaining('UNIQUE') });
+    expect(projects()).toEqual(['p', 'q']);
+    expect(lines.filter(line => line.includes('falling back'))).toEqual([expect.stringContaining('transaction failed')]);
+
+    await database.close();
+    expect(readdirSync(join(folder, 'root'))).toEqual(['reroruv.db']);
+  });
+
+  it('answers a late read with its deadline and nothing else', async () => {
+    const slow = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000000) SELECT max(i) AS top FROM n';
+    const late = await database.queryViaWorker(slow, [], 1, { lane: 'async', deadlineMs: 1 });
+    expect(late).toEqual({ ok: false, rows: [], truncated: false, timedOut: true, error: 'Database worker query exceeded 1 ms' });
+  });
+
+  it('numbers history entries one by one, however many arrive together', async () => {
+    const appended = await Promise.all(['a', 'b', 'c'].map(id => database.appendHistoryViaWorker(id, 't', 'user', id, undefined, 1)));
+    expect(appended).toEqual([1, 2, 3].map(sequence => ({ ok: true, sequence })));
+  });
+
+  it('fills the search mirror of a file that has none, and triggers keep it in step', async () => {
+    addThread('t');
+    const addMessage = (id: string) => database.run("INSERT INTO agent_messages (id, thread_id, role, search_text, created_at) VALUES (?, 't', 'user', 'hello', 1)", id);
+    for (const id of ['a', 'b', 'c']) addMessage(id);
+    database.run('DELETE FROM agent_message_search_meta');
+    database.run("DELETE FROM db_meta WHERE key LIKE 'agent_message_search%'");
+    await database.close();
+    await database.init();
+    await expect.poll(() => database.isSearchMetaReady()).toBe(true);
+    addMessage('d');
+    expect(database.get('SELECT COUNT(*) AS rows FROM agent_message_search_meta')).toEqual({ rows: 4 });
+  });
+
+  it('restores a backup, and refuses while another connection uses the file', async () => {
+    const path = join(folder, 'root', 'reroruv.db');
+    const maintenance = new DatabaseMaintenance(path, logger);
+    maintenance.start();
+    const backup = await maintenance.backupDatabaseToDefaultDir(42);
+    await maintenance.stop();
+    expect(backup).toMatchObject({ ok: true, path: join(folder, 'root', 'backups', 'reroruv-42.db') });
+    expect(readdirSync(join(folder, 'root', 'backups'))).toEqual(['reroruv-42.db']);
+    database.run(ADD_PROJECT, 'later', 'Later');
+
+    const source = join(folder, 'root', 'backups', 'reroruv-42.db');
+    const sibling = new DatabaseSync(path);
+    sibling.prepare('SELECT 1 FROM projects').get();
+    expect(await database.restoreFromBackup(source)).toMatchObject({ ok: false, reason: 'io', error: expect.stringContaining('Quit it') });
+    sibling.close();
+    expect(projects()).toEqual(['later', 'p']);
+
+    writeFileSync(join(folder, 'broken.db'), Buffer.alloc(8192, 7));
+    expect(await database.restoreFromBackup(join(folder, 'broken.db'))).toMatchObject({ ok: false, reason: 'source_invalid' });
+    expect(await database.restoreFromBackup(join(folder, 'missing.db'))).toMatchObject({ ok: false, reason: 'source_invalid' });
+    expect(projects()).toEqual(['later', 'p']);
+
+    expect(await database.restoreFromBackup(source)).toEqual({ ok: true, integrityText: 'ok' });
+    expect(projects()).toEqual(['p']);
+    expect(await database.queryViaWorker('SELECT id FROM projects', [], 5, { lane: 'async' })).toMatchObject({ rows: [{ id: 'p' }] });
+    expect(await database.executeViaWorker(ADD_PROJECT, ['again', 'Again'])).toEqual({ ok: true });
+  });
+
+  it('checks, compacts, recovers and reports its size', async () => {
+    addThread('t');
+    for (let i = 0; i < 300; i++) database.run("INSERT INTO agent_messages (id, thread_id, role, parts, search_text, created_at) VALUES (?, 't', 'user', ?, 'word', 1)", `m${i}`, 'x'.repeat(8000));
+    database.run("DELETE FROM agent_messages WHERE id <> 'm7'");
+    const freed = await database.incrementalVacuum(100);
+    expect(freed).toMatchObject({ ok: true, freedPages: 100 });
+    const maintenance = new DatabaseMaintenance(join(folder, 'root', 'reroruv.db'), logger);
+    maintenance.start();
+    expect(await maintenance.fullVacuum()).toMatchObject({ ok: true });
+    expect(await maintenance.ftsIntegrityCheck()).toMatchObject({ ok: true, details: 'agent_messages_fts: ok\nhistory_fts: ok\nproject_fts: ok' });
+    expect(await maintenance.healthCheck()).toMatchObject({ ok: true, status: 'ok', message: 'SQLite database healthy' });
+    expect(await maintenance.integrityCheck(false)).toMatchObject({ ok: true, text: 'ok' });
+    expect(await maintenance.recoverTo(join(folder, "it's clean.db"))).toMatchObject({ ok: true, integrityText: 'ok' });
+    database.run("INSERT INTO history_fts (rowid, content) VALUES (99, 'stray')");
+    const damaged: WorkerOutcome<'fts'> = await maintenance.ftsIntegrityCheck();
+    expect(damaged.details?.split('\n').filter(line => line.endsWith(': ok'))).toHaveLength(2);
+    expect(damaged.ok).toBe(false);
+    await maintenance.stop();
+    expect(await maintenance.integrityCheck()).toEqual({ ok: false, text: '', error: 'no maintenance worker' });
+    expect(await database.sizeTelemetry()).toMatchObject({ ok: true, journalMode: 'wal', schemaVersion: '13', freelistPages: 0 });
+  });
+});
+
+describe('a database after a fault', () => {
+  it('keeps every committed row of a process that was killed while it wrote', async () => {
+    await database.close();
+    const path = join(folder, 'root', 'reroruv.db');
+    const script = join(folder, 'writer.mjs');
+    writeFileSync(script, `import { DatabaseSync } from 'node:sqlite';
+      const database = new DatabaseSync(${JSON.stringify(path)}, { timeout: 5000 });
+      const insert = database.prepare(${JSON.stringify(ADD_PROJECT)});
+      for (let i = 0; ; i++) {
+        database.exec('BEGIN IMMEDIATE');
+        insert.run('a' + i, 'x'.repeat(5000));
+        insert.run('b' + i, 'x'.repeat(5000));
+        database.exec('COMMIT');
+        if (i === 200) process.send(i);
+      }`);
+    const writer = fork(script);
+    await once(writer, 'message');
+    writer.kill('SIGKILL');
+    await once(writer, 'exit');
+
+    await database.init();
+    expect(database.get('PRAGMA quick_check')).toEqual({ quick_check: 'ok' });
+    const counts = database.get("SELECT sum(id LIKE 'a%') AS a, sum(id LIKE 'b%') AS b FROM projects");
+    expect(counts?.a).toBe(counts?.b);
+    expect(Number(counts?.a)).toBeGreaterThan(200);
+  });
+
+  it('says what to do about a damaged file and names the backup to use', async () => {
+    const path = join(folder, 'root', 'reroruv.db');
+    const maintenance = new DatabaseMaintenance(path, logger);
+    maintenance.start();
+    await maintenance.backupDatabaseToDefaultDir(7);
+    await maintenance.stop();
+    await database.close();
+    writeFileSync(path, Buffer.alloc(8192, 7));
+    await expect(database.init()).rejects.toThrow(/is damaged\. .* copy the newest backup, .*reroruv-7\.db/);
+    expect(database.isOpen()).toBe(false);
+    expect(existsSync(path)).toBe(true);
+  });
+
+  it('reports a full disk as one, and goes on once there is space', async () => {
+    const limit = Number(database.get('PRAGMA page_count')?.page_count) + 2;
+    database.run(`PRAGMA max_page_count = ${limit}`);
+    expect(() => database.run(ADD_PROJECT, 'big', 'x'.repeat(100_000))).toThrow('full');
+    expect(() => database.transaction(() => database.run(ADD_PROJECT, 'big', 'x'.repeat(100_000)))).toThrow('full');
+    database.run('PRAGMA max_page_count = 1000000');
+    database.run(ADD_PROJECT, 'big', 'x'.repeat(100_000));
+    expect(projects()).toEqual(['big', 'p']);
+  });
+});

@@ -1,0 +1,277 @@
+import { closeSync, existsSync, mkdirSync, openSync, renameSync, rmSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { backup, DatabaseSync } from 'node:sqlite';
+import { pathToFileURL } from 'node:url';
+import { APP_NAME } from '../../lib/brand.ts';
+import { errorText, executorOver } from './database-connection.ts';
+import { isDatabaseBusy, isDiskFull } from './sqlite-errors.ts';
+import type { FtsAction, SizeFigures, WorkerKind, WorkerOutcome } from './worker-protocol.ts';
+
+const FTS_TABLES = ['agent_messages_fts', 'history_fts', 'project_fts'];
+
+/** Tables that only ever grow, with the time that ages their rows. A finished tool call is never asked for again after months. */
+const RETENTION_SOURCES = [{ table: 'assignment_operations', column: 'created_at' }];
+
+const DAY_MS = 86_400_000;
+
+/** More pages than any file has: a copy in several steps starts over whenever somebody writes between two of them. */
+const ALL_PAGES = 2 ** 31 - 1;
+
+export interface MaintainedFile {
+  path: string;
+  retentionDays: number;
+  /** The worker's connection, opened when it is needed. */
+  connection(): DatabaseSync;
+  closeConnection(): void;
+}
+
+type Outcome<K extends WorkerKind> = WorkerOutcome<K>;
+
+export function checkpoint(connection: DatabaseSync, mode: string): Outcome<'checkpoint'> {
+  const row = connection.prepare(`PRAGMA wal_checkpoint(${mode === 'truncate' ? 'TRUNCATE' : 'PASSIVE'})`).get();
+  return { ok: true, busy: Number(row?.busy), walLogPages: Number(row?.log), checkpointedPages: Number(row?.checkpointed) };
+}
+
+export function integrity(connection: DatabaseSync, quick: boolean): Outcome<'integrity'> {
+  const text = checkText(connection, quick ? 'quick_check' : 'integrity_check');
+  return text === 'ok' ? { ok: true, text } : { ok: false, text, error: text };
+}
+
+export function sizeFigures(file: MaintainedFile): SizeFigures {
+  const database = file.connection();
+  const pragma = (name: string) => database.prepare(`PRAGMA ${name}`).get()?.[name];
+  const version = database.prepare("SELECT value FROM db_meta WHERE key = 'schema_version'").get();
+  return {
+    dbBytes: fileSize(file.path),
+    walBytes: fileSize(`${file.path}-wal`),
+    shmBytes: fileSize(`${file.path}-shm`),
+    pageSize: Number(pragma('page_size')),
+    pageCount: Number(pragma('page_count')),
+    freelistPages: Number(pragma('freelist_count')),
+    journalMode: String(pragma('journal_mode')),
+    schemaVersion: String(version?.value ?? ''),
+  };
+}
+
+export async function backupTo(connection: DatabaseSync, targetPath: string): Promise<Outcome<'backup'>> {
+  const temporary = `${targetPath}.tmp`;
+  try {
+    mkdirSync(dirname(targetPath), { recursive: true, mode: 0o700 });
+    await copyInto(connection, temporary);
+    const text = checkFile(temporary);
+    if (text !== 'ok') {
+      removeDatabaseFile(temporary);
+      return { ok: false, error: `backup failed quick_check: ${text}` };
+    }
+    renameSync(temporary, targetPath);
+    return { ok: true, path: targetPath, sizeBytes: fileSize(targetPath) };
+  } catch (error) {
+    removeDatabaseFile(temporary);
+    return { ok: false, error: errorText(error) };
+  }
+}
+
+/** Replaces the live file. Every other connection of this process must be closed. */
+export async function restoreFrom(file: MaintainedFile, sourcePath: string): Promise<Outcome<'restore'>> {
+  const temporary = `${file.path}.restore-tmp`;
+  try {
+    if (fileSize(sourcePath) === 0) return { ok: false, reason: 'source_invalid', error: 'backup source does not exist' };
+    const sourceText = checkFile(sourcePath);
+    if (sourceText !== 'ok') return { ok: false, reason: 'source_invalid', error: `source quick_check: ${sourceText}` };
+
+    const source = openForReading(sourcePath);
+    try {
+      await copyInto(source, temporary);
+    } finally {
+      source.close();
+    }
+    const integrityText = checkFile(temporary);
+    if (integrityText !== 'ok') {
+      removeDatabaseFile(temporary);
+      return { ok: false, reason: 'verify_failed', error: `restored quick_check: ${integrityText}` };
+    }
+
+    if (!foldLogIntoFile(file)) {
+      removeDatabaseFile(temporary);
+      return { ok: false, reason: 'io', error: `Another running ${APP_NAME} uses this database. Quit it, then restore the backup again.` };
+    }
+    removeLogFiles(file.path);
+    renameSync(temporary, file.path);
+    return { ok: true, integrityText };
+  } catch (error) {
+    removeDatabaseFile(temporary);
+    return { ok: false, reason: 'io', error: errorText(error) };
+  }
+}
+
+/**
+ * Writes the log back into the live file and closes the worker's connection. False when another process has the file open:
+ * SQLite gives up the log only to the last connection. A damaged file has nothing to write back and may be replaced.
+ */
+function foldLogIntoFile(file: MaintainedFile): boolean {
+  try {
+    file.connection().exec('PRAGMA journal_mode = DELETE');
+    return true;
+  } catch (error) {
+    return !isDatabaseBusy(error);
+  } finally {
+    file.closeConnection();
+  }
+}
+
+export function vacuum(connection: DatabaseSync, mode: 'full' | 'incremental', pages: number): Outcome<'vacuum'> {
+  const freePages = () => Number(connection.prepare('PRAGMA freelist_count').get()?.freelist_count);
+  const before = freePages();
+  if (mode === 'full') {
+    connection.exec('VACUUM');
+    rebuildSearchTables(connection);
+  } else {
+    // Each step of this statement frees one page, and `exec` runs it to its end.
+    connection.exec(`PRAGMA incremental_vacuum(${Math.max(0, Math.trunc(pages))})`);
+  }
+  return { ok: true, freedPages: Math.max(0, before - freePages()) };
+}
+
+/** The search tables name their rows by row id, which a rewrite of the file may change. */
+function rebuildSearchTables(connection: DatabaseSync): void {
+  executorOver(connection).transaction(() => {
+    for (const table of FTS_TABLES) connection.exec(`INSERT INTO ${table} (${table}) VALUES ('rebuild')`);
+    connection.exec(`DELETE FROM agent_message_search_meta;
+      INSERT INTO agent_message_search_meta (rowid, thread_id, role, visibility, session_id, created_at)
+        SELECT rowid, thread_id, role, visibility, session_id, created_at FROM agent_messages`);
+  });
+}
+
+export function fts(connection: DatabaseSync, action: FtsAction): Outcome<'fts'> {
+  if (action === 'integrity-check') return checkSearchTables(connection);
+  try {
+    for (const table of FTS_TABLES) connection.prepare(`INSERT INTO ${table} (${table}) VALUES (?)`).run(action);
+    return { ok: true, action, details: `applied ${action} to ${FTS_TABLES.join(', ')}` };
+  } catch (error) {
+    return { ok: false, action, details: '', error: errorText(error) };
+  }
+}
+
+function checkSearchTables(connection: DatabaseSync): Outcome<'fts'> {
+  const lines = FTS_TABLES.map(table => {
+    try {
+      // Rank 1 also compares the index with the table it was made from.
+      connection.exec(`INSERT INTO ${table} (${table}, rank) VALUES ('integrity-check', 1)`);
+      return `${table}: ok`;
+    } catch (error) {
+      return `${table}: ${errorText(error)}`;
+    }
+  });
+  const details = lines.join('\n');
+  const passed = lines.every((line, index) => line === `${FTS_TABLES[index]}: ok`);
+  return passed ? { ok: true, action: 'integrity-check', details } : { ok: false, action: 'integrity-check', details, error: details };
+}
+
+export function deleteExpiredRows(file: MaintainedFile): Outcome<'retention'> {
+  const database = file.connection();
+  const cutoff = Date.now() - file.retentionDays * DAY_MS;
+  try {
+    const deleted = executorOver(database).transaction(() => RETENTION_SOURCES.reduce(
+      (total, { table, column }) => total + Number(database.prepare(`DELETE FROM ${table} WHERE ${column} < ?`).run(cutoff).changes), 0));
+    return { ok: true, deleted };
+  } catch (error) {
+    return { ok: false, deleted: 0, error: errorText(error) };
+  }
+}
+
+/** A clean copy of a database that may be damaged. */
+export function recoverTo(connection: DatabaseSync, targetPath: string): Outcome<'recover-to'> {
+  const temporary = `${targetPath}.tmp`;
+  try {
+    createPrivateFile(temporary);
+    connection.exec(`VACUUM INTO '${temporary.replaceAll("'", "''")}'`);
+    const copy = new DatabaseSync(temporary);
+    try {
+      rebuildSearchTables(copy);
+    } finally {
+      copy.close();
+    }
+    const integrityText = checkFile(temporary);
+    if (integrityText !== 'ok') {
+      removeDatabaseFile(temporary);
+      return { ok: false, reason: 'verify_failed', error: `recovered quick_check: ${integrityText}` };
+    }
+    renameSync(temporary, targetPath);
+    return { ok: true, path: targetPath, integrityText };
+  } catch (error) {
+    removeDatabaseFile(temporary);
+    return { ok: false, reason: 'unrecoverable', error: errorText(error) };
+  }
+}
+
+export function probeHealth(file: MaintainedFile): Outcome<'health'> {
+  const details = sizeFigures(file);
+  const connection = file.connection();
+  const quickCheck = checkText(connection, 'quick_check');
+  if (quickCheck !== 'ok') {
+    const message = `SQLite integrity failure: ${quickCheck.slice(0, 240)}`;
+    return { ok: false, status: 'corrupt', quickCheck, details, message, error: message };
+  }
+  try {
+    connection.prepare("INSERT INTO maintenance_meta (key, value) VALUES ('health_probe', ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value")
+      .run(String(Date.now()));
+  } catch (error) {
+    const full = isDiskFull(error);
+    const message = `${full ? 'SQLite reported a full disk while probing' : 'SQLite health probe failed'}: ${errorText(error)}`;
+    return { ok: false, status: full ? 'full_disk' : 'error', quickCheck, details, message, error: message };
+  }
+  return { ok: true, status: 'ok', quickCheck, details, message: 'SQLite database healthy' };
+}
+
+function checkText(connection: DatabaseSync, pragma: 'quick_check' | 'integrity_check'): string {
+  try {
+    return connection.prepare(`PRAGMA ${pragma}`).all().map(row => String(row[pragma])).join('\n');
+  } catch (error) {
+    return errorText(error);
+  }
+}
+
+function checkFile(path: string): string {
+  let connection: DatabaseSync;
+  try {
+    connection = openForReading(path);
+  } catch (error) {
+    return errorText(error);
+  }
+  try {
+    return checkText(connection, 'quick_check');
+  } finally {
+    connection.close();
+  }
+}
+
+/** Without a log beside it a file is opened as unchanging, which leaves no log files of its own behind. */
+function openForReading(path: string): DatabaseSync {
+  const url = pathToFileURL(path);
+  if (!existsSync(`${path}-wal`)) url.searchParams.set('immutable', '1');
+  return new DatabaseSync(url, { readOnly: true });
+}
+
+async function copyInto(source: DatabaseSync, path: string): Promise<void> {
+  createPrivateFile(path);
+  await backup(source, path, { rate: ALL_PAGES });
+}
+
+function createPrivateFile(path: string): void {
+  removeDatabaseFile(path);
+  closeSync(openSync(path, 'wx', 0o600));
+}
+
+function removeDatabaseFile(path: string): void {
+  removeLogFiles(path);
+  rmSync(path, { force: true });
+}
+
+function removeLogFiles(path: string): void {
+  rmSync(`${path}-wal`, { force: true });
+  rmSync(`${path}-shm`, { force: true });
+}
+
+function fileSize(path: string): number {
+  return statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+}

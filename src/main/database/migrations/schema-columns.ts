@@ -1,0 +1,55 @@
+import { DatabaseSync } from 'node:sqlite';
+import { DATABASE_SCHEMA_SQL } from '../schema/index.ts';
+import { tableColumns } from './migration-helpers.ts';
+
+/**
+ * Gives every table that exists the columns it lacks, as the schema defines them.
+ * Answers what was added, as `table.column`, for the steps that fill new columns from old ones.
+ */
+export function addMissingColumns(connection: DatabaseSync): ReadonlySet<string> {
+  const added = new Set<string>();
+  for (const [table, definitions] of schemaColumns()) {
+    const present = tableColumns(connection, table);
+    if (present.size === 0) continue;
+    for (const [column, definition] of definitions) {
+      if (present.has(column)) continue;
+      connection.exec(`ALTER TABLE ${table} ADD COLUMN ${definition}`);
+      added.add(`${table}.${column}`);
+    }
+  }
+  return added;
+}
+
+function schemaColumns(): Map<string, Map<string, string>> {
+  const schema = new DatabaseSync(':memory:');
+  try {
+    schema.exec(DATABASE_SCHEMA_SQL);
+    // A search table keeps its content in ordinary tables of its own, which are SQLite's to change.
+    const tables = schema.prepare("SELECT name, sql FROM sqlite_master WHERE type = 'table' AND name NOT LIKE '%\\_fts%' ESCAPE '\\'").all();
+    return new Map(tables.map(({ name, sql }) => {
+      const columns = tableColumns(schema, String(name));
+      const definitions = columnDefinitions(String(sql)).map((definition): [string, string] => [firstName(definition), definition]);
+      return [String(name), new Map(definitions.filter(([column]) => columns.has(column)))];
+    }));
+  } finally {
+    schema.close();
+  }
+}
+
+function firstName(definition: string): string {
+  return /^"?(\w+)/.exec(definition)?.[1] ?? '';
+}
+
+/** The parts of a creation text between its outermost commas. */
+function columnDefinitions(sql: string): string[] {
+  const body = sql.slice(sql.indexOf('(') + 1, sql.lastIndexOf(')'));
+  const parts = [''];
+  let depth = 0;
+  for (const character of body) {
+    if (character === '(') depth++;
+    if (character === ')') depth--;
+    if (character === ',' && depth === 0) parts.push('');
+    else parts[parts.length - 1] += character;
+  }
+  return parts.map(part => part.trim());
+}

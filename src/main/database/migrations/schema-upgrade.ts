@@ -1,0 +1,106 @@
+import type { DatabaseSync } from 'node:sqlite';
+import type { Log } from '../../system/logger.ts';
+import { executorOver } from '../database-connection.ts';
+import { DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL, DATABASE_SCHEMA_SQL } from '../schema/index.ts';
+import type { LedgerHost, LedgerStep, UsagePricing } from '../usage-ledger-repairs.ts';
+import { v003, v004, v005, v006, v007, v009, v010, v011, v012, v013 } from './later-versions.ts';
+import { tableExists } from './migration-helpers.ts';
+import { v002 } from './v002.ts';
+import { v008 } from './v008.ts';
+
+export interface MigrationContext {
+  logger: Log;
+  pricing?: UsagePricing;
+}
+
+export interface Migration {
+  version: number;
+  /** Written to the log when the migration is applied. */
+  summary: string;
+  /** Runs in one transaction with the writing of its version. */
+  apply(connection: DatabaseSync, context: MigrationContext): void;
+  /** Work too long for the main thread, done on the maintenance worker once it runs. */
+  ledgerSteps?: LedgerStep[];
+}
+
+export const DATABASE_MIGRATIONS: readonly Migration[] = [v002, v003, v004, v005, v006, v007, v008, v009, v010, v011, v012, v013];
+
+const CURRENT_VERSION = 13;
+
+/** Stands while a ledger step has not succeeded, so that the next start tries again. */
+const LEDGER_PENDING_KEY = 'usage_ledger_pending';
+
+export interface SchemaUpgrade {
+  appliedVersions: number[];
+  ledgerMigrations: LedgerStep[];
+}
+
+/** Null for an empty file, 0 for one whose tables carry no usable version. */
+export function readSchemaVersion(connection: DatabaseSync): number | null {
+  if (tableExists(connection, 'db_meta')) {
+    return Number.parseInt(String(metaValue(connection, 'schema_version')), 10) || 0;
+  }
+  const tables = connection.prepare("SELECT COUNT(*) AS count FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'").get();
+  return tables?.count === 0 ? null : 0;
+}
+
+export function applyDatabaseSchema(connection: DatabaseSync, context: MigrationContext): SchemaUpgrade {
+  const { logger } = context;
+  const stored = readSchemaVersion(connection);
+  if (stored === null) {
+    const created = executorOver(connection).transaction(() => createSchema(connection));
+    if (created) logger.info('Database schema created', { version: CURRENT_VERSION });
+  } else if (stored < CURRENT_VERSION) {
+    return upgradeSchema(connection, stored, context);
+  }
+  return { appliedVersions: [], ledgerMigrations: pendingLedgerSteps(connection) };
+}
+
+/** False when another instance, started at the same moment, was first. */
+function createSchema(connection: DatabaseSync): boolean {
+  if (readSchemaVersion(connection) !== null) return false;
+  connection.exec(DATABASE_SCHEMA_SQL + DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL);
+  return true;
+}
+
+function upgradeSchema(connection: DatabaseSync, stored: number, context: MigrationContext): SchemaUpgrade {
+  const appliedVersions: number[] = [];
+  for (const migration of DATABASE_MIGRATIONS.filter(({ version }) => version > stored)) {
+    const applied = executorOver(connection).transaction(() => applyMigration(connection, migration, context));
+    if (!applied) continue;
+    appliedVersions.push(migration.version);
+    context.logger.info('Database schema migrated', { version: migration.version, summary: migration.summary });
+  }
+  context.logger.info('Database schema upgraded', { fromVersion: stored, toVersion: CURRENT_VERSION });
+  return { appliedVersions, ledgerMigrations: pendingLedgerSteps(connection) };
+}
+
+function applyMigration(connection: DatabaseSync, migration: Migration, context: MigrationContext): boolean {
+  // Read again under the write lock: another instance may have upgraded the file meanwhile.
+  if ((readSchemaVersion(connection) ?? 0) >= migration.version) return false;
+  migration.apply(connection, context);
+  setMetaValue(connection, 'schema_version', String(migration.version));
+  if (migration.ledgerSteps) setMetaValue(connection, LEDGER_PENDING_KEY, '1');
+  return true;
+}
+
+function pendingLedgerSteps(connection: DatabaseSync): LedgerStep[] {
+  if (metaValue(connection, LEDGER_PENDING_KEY) === undefined) return [];
+  return DATABASE_MIGRATIONS.flatMap(({ ledgerSteps = [] }) => ledgerSteps);
+}
+
+/** In order, each awaited: the second step copies only the columns that the first one leaves. */
+export async function runLedgerMigrations(steps: LedgerStep[], host: LedgerHost, connection: DatabaseSync): Promise<void> {
+  if (steps.length === 0) return;
+  for (const step of steps) await step(host, connection);
+  await host.execute(`DELETE FROM db_meta WHERE key = '${LEDGER_PENDING_KEY}'`);
+}
+
+function metaValue(connection: DatabaseSync, key: string): string | undefined {
+  const row = connection.prepare('SELECT value FROM db_meta WHERE key = ?').get(key);
+  return row ? String(row.value) : undefined;
+}
+
+function setMetaValue(connection: DatabaseSync, key: string, value: string): void {
+  connection.prepare('INSERT INTO db_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value').run(key, value);
+}

@@ -1,0 +1,15 @@
+const SQLITE_BUSY = 5;
+const SQLITE_FULL = 13;
+
+/** SQLite's own result code, without the detail that its extended codes carry in the upper bytes. */
+export function sqliteCode(error: unknown): number | undefined {
+  return error instanceof Error && 'errcode' in error && typeof error.errcode === 'number' ? error.errcode & 0xff : undefined;
+}
+
+export function isDatabaseBusy(error: unknown): boolean {
+  return sqliteCode(error) === SQLITE_BUSY;
+}
+
+export function isDiskFull(error: unknown): boolean {
+  return sqliteCode(error) === SQLITE_FULL;
+}
