@@ -1,4 +1,4 @@
-import type { AgentModelSelection, AppConfig } from '../types/app-config.ts';
+import type { AgentModelSelection, AgentRole, AppConfig } from '../types/app-config.ts';
 import { channel } from './channel.ts';
 
 export const invokeAppContract = {
@@ -15,7 +15,7 @@ export const invokeAppContract = {
   'archive:set': channel<(kind: 'project' | 'thread' | 'assistant', id: string, archived: boolean) => void>(),
   'config:get': channel<() => AppConfig>(),
   'config:update': channel<(patch: Partial<AppConfig>) => AppConfig>(),
-  'config:syncAgentRole': channel<(role: unknown, agentModelSelection: AgentModelSelection) => AppConfig>(),
+  'config:syncAgentRole': channel<(role: AgentRole, selection: AgentModelSelection) => AppConfig>(),
   'heartbeat:toggle': channel<(id: string, enabled: boolean) => unknown>(),
   'heartbeat:list': channel<() => unknown>(),
   'heartbeat:create': channel(),

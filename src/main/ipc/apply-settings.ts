@@ -1,0 +1,51 @@
+import type { AppConfig, UnloadOption } from '../../lib/types/app-config.ts';
+import type { Windows } from '../../shell/index.ts';
+
+/** Who follows the settings. A service that this process does not run is absent and left out. */
+export interface SettingsFollowers {
+  windows: Pick<Windows, 'all' | 'focused'>;
+  chatEngine?: { refreshSensitiveFilePermissions(): void | Promise<void> };
+  usageAnalytics?: { setConsent(allowed: boolean): void };
+  prototypePreviewService?: { setCdnPolicy(policy: { allowExternalCdn: boolean; userOrigins: string[] }): void };
+  powerWakeService?: {
+    setEnabled(enabled: boolean): void;
+    setBackgroundPolicy(enabled: boolean, wakeLeadMs: number, maxHoldMs: number): void;
+  };
+  retryScheduler?: { setEnabled(enabled: boolean): void };
+  tdlCleanup?: { refresh(): void | Promise<void> };
+  backgroundLifecycle?: {
+    applyConfig(config: AppConfig): void | Promise<void>;
+    readonly backgroundEnabled: boolean;
+    readonly wakeLeadMs: number;
+  };
+  localAiRuntimes?: { setUnloadOption(option: UnloadOption): void };
+  speechService?: { updateUnloadOptions(asr: UnloadOption, cleanup: UnloadOption, tts: UnloadOption): void };
+}
+
+/** Brings stored settings into force; `patch` tells which of them changed. */
+export async function applySettings(followers: SettingsFollowers, config: AppConfig, patch: Partial<AppConfig>): Promise<void> {
+  if (patch.bundledPiSensitiveFileProtectionEnabled === false) await followers.chatEngine?.refreshSensitiveFilePermissions();
+  if (patch.shareAnonymousUsage !== undefined) followers.usageAnalytics?.setConsent(config.shareAnonymousUsage);
+  followers.prototypePreviewService?.setCdnPolicy({
+    allowExternalCdn: config.allowPrototypeExternalCdn, userOrigins: config.prototypeCdnAllowlist,
+  });
+  if (patch.zoomLevel !== undefined) zoom(followers.windows, config.zoomLevel);
+  followers.powerWakeService?.setEnabled(config.keepAwakeWhileWorking);
+  followers.retryScheduler?.setEnabled(config.autoRetryAfterReset);
+  if (patch.tdlCleanupRetentionDays !== undefined || patch.tdlCleanupExcludedCategories !== undefined) await followers.tdlCleanup?.refresh();
+  // The wake policy reads what the lifecycle makes of the new settings, so the lifecycle comes first.
+  const lifecycle = followers.backgroundLifecycle;
+  await lifecycle?.applyConfig(config);
+  followers.powerWakeService?.setBackgroundPolicy(
+    lifecycle?.backgroundEnabled ?? config.backgroundMode !== 'off',
+    lifecycle?.wakeLeadMs ?? config.backgroundWakeLeadMs,
+    config.maxBackgroundWakeHoldMs,
+  );
+  if (patch.llamaCppUnload !== undefined) followers.localAiRuntimes?.setUnloadOption(config.llamaCppUnload);
+  if (patch.sound) followers.speechService?.updateUnloadOptions(patch.sound.asrUnload, patch.sound.cleanupUnload, patch.sound.ttsUnload);
+}
+
+function zoom(windows: SettingsFollowers['windows'], factor: number): void {
+  const window = windows.focused() ?? windows.all()[0];
+  if (window && !window.isDestroyed()) window.contents.setZoomFactor(factor);
+}

@@ -1,0 +1,15 @@
+import { registerConfigHandlers } from './handlers/config-handlers.ts';
+
+/** In the order of registration. Each family names the collaborators it uses; the context holds what any of them names. */
+const HANDLER_FAMILIES = [
+  registerConfigHandlers,
+] as const;
+
+type Joined<Context> = (Context extends unknown ? (context: Context) => void : never) extends (context: infer All) => void ? All : never;
+
+export type HandlerContext = Joined<Parameters<(typeof HANDLER_FAMILIES)[number]>[0]>;
+
+/** Serves the channels of every domain; runs once, while the app starts. */
+export function registerIpcHandlers(context: HandlerContext): void {
+  for (const register of HANDLER_FAMILIES) register(context);
+}
