@@ -51,6 +51,8 @@ export interface HarnessDetectionRow {
   activeCommand?: string;
   /** Only on rows of user-added agents. */
   enabled?: boolean;
+  /** Present where the harness tells it quickly. */
+  signIn?: HarnessAuthStatus;
 }
 
 /** A user-added agent that speaks the Agent Client Protocol. */

@@ -1,0 +1,58 @@
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { discoverHarnessRuntimes, prepareHarnessInvocation, prepareNativeInvocation, probeHarnessRuntime, runHarnessCommand } from './harness-runtime.ts';
+
+let home: string;
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'runtime-'));
+  vi.stubEnv('PATH', `${home}:${process.env.PATH}`);
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await rm(home, { recursive: true });
+});
+
+const program = (name: string, script: string) => writeFile(join(home, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+
+async function probe(name: string, script: string) {
+  await program(name, script);
+  const runtime = (await discoverHarnessRuntimes([name], { force: true })).get(name);
+  if (!runtime) throw new Error(`${name} was not found`);
+  expect(runtime).toEqual({ command: name, executable: join(home, name), resolvedPath: join(home, name), target: { kind: 'native' } });
+  return probeHarnessRuntime(runtime, ['--version']);
+}
+
+test('a program is found on the search path and asked for its version', async () => {
+  expect(await probe('agent-a', 'echo "agent $1 1.2.3"')).toEqual({ ok: true, stdout: 'agent --version 1.2.3\n', stderr: '' });
+  expect(await probe('agent-b', 'echo "needs a key" >&2; exit 3')).toEqual({ ok: false, reason: 'needs a key' });
+  expect(await probe('agent-c', 'exit 1')).toEqual({ ok: false, reason: 'Harness probe exited with code 1' });
+  expect(await probe('agent-d', 'head -c 400000 /dev/zero')).toEqual({ ok: false, reason: 'Harness probe produced too much output' });
+  expect(await probe('agent-e', "printf '\\377\\376a\\000'")).toMatchObject({ stdout: 'a' });
+});
+
+test('what is not installed is remembered until a forced look', async () => {
+  expect((await discoverHarnessRuntimes(['agent-late'])).get('agent-late')).toBeNull();
+  await program('agent-late', 'true');
+  expect((await discoverHarnessRuntimes(['agent-late'])).get('agent-late')).toBeNull();
+  expect((await discoverHarnessRuntimes(['agent-late'], { force: true })).get('agent-late')).not.toBeNull();
+});
+
+test("a harness keeps its temporary files in the folder it works in, and its failure says what it said", async () => {
+  const invocation = await prepareHarnessInvocation('codex', ['exec'], { cwd: home });
+  const temporary = join(home, '.tdl', 'tmp');
+  expect(invocation).toMatchObject({ command: 'codex', args: ['exec'], cwd: home, shell: false, env: { TMPDIR: temporary, TEMP: temporary, TMP: temporary } });
+  expect(await readdir(temporary)).toEqual([]);
+
+  await program('agent-f', 'echo "no such model" >&2; exit 2');
+  await expect(runHarnessCommand('agent-f', [])).rejects.toMatchObject({ message: 'no such model', exitCode: 2 });
+  await expect(runHarnessCommand('agent-none', [])).rejects.toThrow();
+});
+
+test('a Windows batch file is never started without its PowerShell companion', async () => {
+  const executable = join(home, 'codex.cmd');
+  const runtime = { command: 'codex', executable, resolvedPath: executable, target: { kind: 'native' } } as const;
+  await expect(prepareNativeInvocation(runtime, ['a & b'], { PATH: '' }, 'win32'))
+    .rejects.toThrow('codex uses a Windows command shim without a safe PowerShell companion');
+});

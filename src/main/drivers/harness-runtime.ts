@@ -1,0 +1,212 @@
+import { mkdir, readFile, stat } from 'node:fs/promises';
+import { findPackageJSON } from 'node:module';
+import { dirname, join, win32 } from 'node:path';
+import { isRecord } from '../../lib/validation.ts';
+import type { HarnessExecutionTarget } from '../../lib/types/harness.ts';
+import { runProgram } from '../system/run-program.ts';
+import { commandRequiresShell, resolveExecutablePathAsync } from './executable-path.ts';
+import { buildProcessEnvironmentAsync } from './process-environment.ts';
+
+/** Where one command runs. */
+export interface HarnessRuntime {
+  command: string;
+  /** The file that is started. */
+  executable: string;
+  /** The harness itself: the entry script when the app runs it with its own runtime. */
+  resolvedPath: string;
+  target: HarnessExecutionTarget;
+  /** Known without asking the program only for the one that ships with the app. */
+  version?: string;
+}
+
+/** What a caller starts. */
+export interface HarnessInvocation {
+  command: string;
+  args: string[];
+  cwd?: string;
+  env: Record<string, string>;
+  shell: boolean;
+  runtime: HarnessRuntime;
+}
+
+export interface HarnessLaunchOptions {
+  cwd?: string;
+  env?: Record<string, string>;
+  /** How the shipped Pi is entered: to be driven, or as a plain command line. */
+  bundledEntry?: 'rpc' | 'cli';
+}
+
+export interface BoundedRunOptions {
+  cwd?: string;
+  env?: NodeJS.ProcessEnv;
+  timeoutMs?: number;
+  maxOutputBytes?: number;
+}
+
+export type HarnessProbe = { ok: true; stdout: string; stderr: string } | { ok: false; reason: string };
+
+export class HarnessCommandError extends Error {
+  override readonly name = 'HarnessCommandError';
+  readonly exitCode?: number;
+  readonly stdout: string;
+  readonly stderr: string;
+
+  constructor(message: string, result: { code: number | null; stdout: string; stderr: string }) {
+    super(message);
+    if (result.code !== null) this.exitCode = result.code;
+    this.stdout = result.stdout;
+    this.stderr = result.stderr;
+  }
+}
+
+/** A program that reports home before it answers needs most of this without a network. */
+const PROBE_TIMEOUT_MS = 12_000;
+const MAX_OUTPUT_BYTES = 256 * 1024;
+const RUNTIME_LIFETIME_MS = 60_000;
+const MAX_CACHED = 64;
+const PI_PACKAGE = '@earendil-works/pi-coding-agent';
+
+const runtimes = new Map<string, { runtime: HarnessRuntime | null; checkedAt: number }>();
+
+/** Where each command runs on this machine, or null when it is not installed. */
+export async function discoverHarnessRuntimes(commands: readonly string[], { force = false } = {}): Promise<Map<string, HarnessRuntime | null>> {
+  const environment = await buildProcessEnvironmentAsync({ force });
+  const found = new Map<string, HarnessRuntime | null>();
+  for (const command of new Set(commands)) {
+    const cached = runtimes.get(command);
+    const fresh = cached && !force && Date.now() - cached.checkedAt < RUNTIME_LIFETIME_MS;
+    found.set(command, fresh ? cached.runtime : await bundledPiRuntime(command) ?? await nativeRuntime(command, environment));
+  }
+  for (const [command, runtime] of found) {
+    runtimes.delete(command);
+    runtimes.set(command, { runtime, checkedAt: Date.now() });
+  }
+  for (const command of [...runtimes.keys()].slice(0, Math.max(0, runtimes.size - MAX_CACHED))) runtimes.delete(command);
+  return found;
+}
+
+export async function resolveHarnessRuntime(command: string): Promise<HarnessRuntime | null> {
+  return (await discoverHarnessRuntimes([command])).get(command) ?? null;
+}
+
+/** The Pi that ships with the app, run by the app's own runtime; null for other commands and where none ships. */
+export async function bundledPiRuntime(command: string): Promise<HarnessRuntime | null> {
+  if (command !== 'pi') return null;
+  try {
+    const manifestPath = findPackageJSON(PI_PACKAGE, import.meta.url);
+    if (!manifestPath) return null;
+    const manifest: unknown = JSON.parse(await readFile(manifestPath, 'utf8'));
+    const script = isRecord(manifest) && isRecord(manifest.bin) ? manifest.bin.pi : undefined;
+    if (!isRecord(manifest) || typeof script !== 'string') return null;
+    return {
+      command, executable: process.execPath, resolvedPath: join(dirname(manifestPath), script), target: { kind: 'bundled' },
+      ...(typeof manifest.version === 'string' && { version: manifest.version }),
+    };
+  } catch {
+    return null;
+  }
+}
+
+/** Everything needed to start a harness. Its temporary files stay inside the folder it works in. */
+export async function prepareHarnessInvocation(
+  command: string, args: readonly string[], { cwd, env, bundledEntry = 'rpc' }: HarnessLaunchOptions = {}, platform: NodeJS.Platform = process.platform,
+): Promise<HarnessInvocation> {
+  const environment = { ...env ?? await buildProcessEnvironmentAsync({ platform }) };
+  const temporary = cwd && join(cwd, '.tdl', 'tmp');
+  if (temporary && await mkdir(temporary, { recursive: true }).then(() => true, () => false)) {
+    Object.assign(environment, { TMPDIR: temporary, TEMP: temporary, TMP: temporary });
+  }
+  const place = { ...(cwd && { cwd }), env: environment };
+  const bundled = await bundledPiRuntime(command);
+  if (bundled) {
+    const entry = bundledEntry === 'rpc' ? ['--mode', 'rpc'] : [];
+    return { ...place, command: bundled.executable, args: [bundled.resolvedPath, ...entry, ...args], shell: false, runtime: bundled };
+  }
+  if (platform !== 'win32') {
+    return { ...place, command, args: [...args], shell: false, runtime: { command, executable: command, resolvedPath: command, target: { kind: 'native' } } };
+  }
+  const runtime = await nativeRuntime(command, environment, platform);
+  if (!runtime) throw new Error(`${command} was not found on Windows or in any WSL distribution`);
+  return { ...place, ...await prepareNativeInvocation(runtime, args, environment, platform), runtime };
+}
+
+/** A batch file would read its arguments as script text, so its PowerShell companion is started instead. */
+export async function prepareNativeInvocation(
+  runtime: HarnessRuntime, args: readonly string[], environment: Record<string, string>, platform: NodeJS.Platform = process.platform,
+): Promise<Pick<HarnessInvocation, 'command' | 'args' | 'shell'>> {
+  if (!commandRequiresShell(runtime.executable, platform)) return { command: runtime.command, args: [...args], shell: false };
+  const script = runtime.executable.replace(/\.(cmd|bat)$/i, '.ps1');
+  const builtIn = win32.join(environment.SystemRoot ?? 'C:\\Windows', 'System32\\WindowsPowerShell\\v1.0\\powershell.exe');
+  const powershell = await isFile(builtIn) ? builtIn : await resolveExecutablePathAsync('powershell.exe', environment, platform);
+  if (!powershell || !await isFile(script)) throw new Error(`${runtime.command} uses a Windows command shim without a safe PowerShell companion`);
+  return { command: powershell, args: ['-NoLogo', '-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script, ...args], shell: false };
+}
+
+/** Asks an installed harness something short. Never throws. */
+export async function probeHarnessRuntime(runtime: HarnessRuntime, args: readonly string[], env?: Record<string, string>): Promise<HarnessProbe> {
+  try {
+    const environment = env ?? await buildProcessEnvironmentAsync();
+    const start = runtime.target.kind === 'bundled'
+      ? { command: runtime.executable, args: [runtime.resolvedPath, ...args] }
+      : commandRequiresShell(runtime.executable) ? await prepareNativeInvocation(runtime, args, environment) : { command: runtime.executable, args };
+    const { code, signal, stdout, stderr } = decoded(await capture(start.command, start.args, { env: environment }));
+    if (code === 0) return { ok: true, stdout, stderr };
+    return { ok: false, reason: firstLine(stderr, stdout) || describeHarnessExit('Harness probe', code, signal) };
+  } catch (error) {
+    return { ok: false, reason: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+/** Runs a harness command to its end and answers what it printed; fails with its first line unless it exits with 0. */
+export async function runHarnessCommand(
+  command: string, args: readonly string[], options: HarnessLaunchOptions & Pick<BoundedRunOptions, 'timeoutMs' | 'maxOutputBytes'> = {},
+): Promise<{ stdout: string; stderr: string }> {
+  const { timeoutMs, maxOutputBytes, ...launch } = options;
+  const invocation = await prepareHarnessInvocation(command, args, launch);
+  const result = decoded(await capture(invocation.command, invocation.args, {
+    env: invocation.env, ...(invocation.cwd && { cwd: invocation.cwd }), ...(timeoutMs && { timeoutMs }), ...(maxOutputBytes && { maxOutputBytes }),
+  }));
+  if (result.code === 0) return { stdout: result.stdout, stderr: result.stderr };
+  throw new HarnessCommandError(firstLine(result.stderr, result.stdout) || describeHarnessExit(command, result.code, result.signal), result);
+}
+
+export async function capture(
+  command: string, args: readonly string[], { timeoutMs = PROBE_TIMEOUT_MS, maxOutputBytes = MAX_OUTPUT_BYTES, ...place }: BoundedRunOptions = {},
+): Promise<{ code: number | null; signal: NodeJS.Signals | null; stdout: Buffer; stderr: Buffer }> {
+  const { end, error, ...result } = await runProgram(command, args, { ...place, timeoutMs, maxBytes: maxOutputBytes });
+  if (end === 'limit') throw new Error('Harness probe produced too much output');
+  if (end === 'timeout') throw new Error('Harness probe timed out');
+  if (end !== 'exit') throw error ?? new Error(`${command} could not be started`);
+  return result;
+}
+
+export function describeHarnessExit(label: string, code: number | null, signal: NodeJS.Signals | null): string {
+  if (code !== null) return `${label} exited with code ${code}`;
+  return signal ? `${label} was ended by ${signal}` : `${label} ended without an exit code`;
+}
+
+/** The first line of the first text that has one. */
+export function firstLine(...texts: string[]): string {
+  return texts.map(text => text.trim()).find(Boolean)?.split(/\r?\n/, 1)[0]?.trim() ?? '';
+}
+
+async function nativeRuntime(command: string, environment: Record<string, string>, platform = process.platform): Promise<HarnessRuntime | null> {
+  const path = await resolveExecutablePathAsync(command, environment, platform);
+  return path === undefined ? null : { command, executable: path, resolvedPath: path, target: { kind: 'native' } };
+}
+
+/** Windows tools answer in UTF-16 even through a pipe. */
+function decodeOutput(bytes: Buffer): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return bytes.toString('utf16le', 2);
+  let zeros = 0;
+  for (let offset = 1; offset < bytes.length; offset += 2) if (bytes[offset] === 0) zeros++;
+  return bytes.toString(zeros > bytes.length / 8 ? 'utf16le' : 'utf8');
+}
+
+function decoded<T extends { stdout: Buffer; stderr: Buffer }>(result: T): Omit<T, 'stdout' | 'stderr'> & { stdout: string; stderr: string } {
+  return { ...result, stdout: decodeOutput(result.stdout), stderr: decodeOutput(result.stderr) };
+}
+
+async function isFile(path: string): Promise<boolean> {
+  return stat(path).then(info => info.isFile(), () => false);
+}

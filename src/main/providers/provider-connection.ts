@@ -1,0 +1,300 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { SingleFlight } from '../../lib/single-flight.ts';
+import type { AcpAgent, HarnessAuthStatus, HarnessDescriptor, HarnessDetectionRow } from '../../lib/types/harness.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { selectNewestCandidate } from '../../lib/version-compare.ts';
+import type { Windows } from '../../shell/index.ts';
+import { findHarness, harnessSupportsManualCompaction, listHarnesses } from '../agents/harness-catalog.ts';
+import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
+import { discoverHarnessRuntimes, firstLine, probeHarnessRuntime, runHarnessCommand } from '../drivers/harness-runtime.ts';
+import type { HarnessRuntime } from '../drivers/harness-runtime.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+
+/** The agents the user added. */
+export interface AcpAgentSource {
+  /** Empty until the store is loaded. */
+  currentAcpAgents(): readonly AcpAgent[];
+  findAcpAgent(id: string): Promise<AcpAgent | undefined>;
+  isAcpAgentId(id: string): boolean;
+}
+
+/** Where the rows of the last look are kept, so that the next start shows them at once. */
+export interface DetectionSnapshot {
+  metaFlag(key: string): string | undefined;
+  setMetaFlag(key: string, value: string): void;
+}
+
+/** Starts programs; replaced in tests. */
+export interface HarnessPrograms {
+  discoverHarnessRuntimes: typeof discoverHarnessRuntimes;
+  probeHarnessRuntime: typeof probeHarnessRuntime;
+  runHarnessCommand: typeof runHarnessCommand;
+  resolveExecutablePathAsync: (command: string) => Promise<string | undefined>;
+}
+
+export interface ProviderConnectionOptions {
+  windows: Pick<Windows, 'all'>;
+  snapshot?: DetectionSnapshot;
+  acpAgents?: AcpAgentSource;
+  /** The one OpenCode installation that everything else drives as well. */
+  resolveOpenCodeInstall?: () => Promise<{ command: string; version: string; runtime: HarnessRuntime } | undefined>;
+  readSignIn?: (harnessId: string) => Promise<HarnessAuthStatus | undefined>;
+  /** A harness was installed, removed or upgraded while the app runs. */
+  onStatusesChanged?: () => void;
+  programs?: HarnessPrograms;
+}
+
+const PROBE_CACHE_TTL_MS = 60_000;
+/** Lets the main loop keep up on slow machines. */
+const PROBE_YIELD_MS = 50;
+const PROBE_BROADCAST_BATCH_SIZE = 2;
+const ACP_VERSION_TIMEOUT_MS = 8000;
+const ACP_VERSION_MAX_BYTES = 16_384;
+const SNAPSHOT_KEY = 'harness_detection';
+const PROGRAMS: HarnessPrograms = { discoverHarnessRuntimes, probeHarnessRuntime, runHarnessCommand, resolveExecutablePathAsync };
+
+type Runtimes = ReadonlyMap<string, HarnessRuntime | null>;
+interface Candidate { version: string; runtime: HarnessRuntime }
+
+/** Knows which coding agents are installed on this machine, where, and at which version. Looks only when asked. */
+export class ProviderConnectionService {
+  readonly #options: ProviderConnectionOptions;
+  readonly #programs: HarnessPrograms;
+  readonly #statuses = new Map<string, HarnessDetectionRow>();
+  readonly #acpRows = new Map<string, HarnessDetectionRow>();
+  readonly #lastSettled = new Map<string, HarnessDetectionRow>();
+  readonly #probes = new KeyedQueue();
+  readonly #checks = new SingleFlight<HarnessDetectionRow>();
+  readonly #passes = new SingleFlight<HarnessDetectionRow[]>();
+  #lastCheckedAt = 0;
+
+  constructor(options: ProviderConnectionOptions) {
+    this.#options = options;
+    this.#programs = options.programs ?? PROGRAMS;
+    const known = readSnapshot(options.snapshot);
+    for (const harness of listHarnesses()) this.#statuses.set(harness.id, { ...baseRow(harness), ...known.get(harness.id) });
+  }
+
+  register(ipc: Pick<TrustedIpcMain, 'handle'>): void {
+    ipc.handle('providers:getStatus', () => this.getAll());
+    ipc.handle('providers:check', (_event, id) => this.checkOne(String(id)));
+    ipc.handle('providers:checkAll', (_event, force) => this.checkAll(force === true));
+  }
+
+  getAll(): HarnessDetectionRow[] {
+    this.#syncAcpRows();
+    return [...this.#statuses.values(), ...this.#acpRows.values()];
+  }
+
+  /** Looks at every harness; an answer of the last minute is used again unless forced. */
+  async checkAll(force = false): Promise<HarnessDetectionRow[]> {
+    if (!force && Date.now() - this.#lastCheckedAt < PROBE_CACHE_TTL_MS) return this.getAll();
+    return this.#passes.run('all', () => this.#runCheckAll(force));
+  }
+
+  checkOne(id: string): Promise<HarnessDetectionRow> {
+    return this.#checks.run(id, () => this.#options.acpAgents?.isAcpAgentId(id) ? this.#probeAcpAgent(id) : this.#runCheckOne(id));
+  }
+
+  async #runCheckAll(force: boolean): Promise<HarnessDetectionRow[]> {
+    const harnesses = listHarnesses();
+    for (const { id } of harnesses) this.#markChecking(id);
+    this.#broadcast();
+    const runtimes = await this.#discover(harnesses.flatMap(commandsOf), force);
+    for (const [index, harness] of harnesses.entries()) {
+      if (index > 0) await pause(PROBE_YIELD_MS);
+      const row = await this.#enqueue(() => this.#probe(harness, runtimes));
+      this.#statuses.set(row.id, row);
+      this.#noteSettled(row);
+      if ((index + 1) % PROBE_BROADCAST_BATCH_SIZE === 0 || index === harnesses.length - 1) this.#broadcast();
+    }
+    for (const agent of this.#options.acpAgents?.currentAcpAgents() ?? []) await this.checkOne(agent.id);
+    this.#lastCheckedAt = Date.now();
+    this.#save();
+    return this.getAll();
+  }
+
+  async #runCheckOne(id: string): Promise<HarnessDetectionRow> {
+    const harness = findHarness(id);
+    if (!harness) return { ...unknownRow(id), status: 'error', detail: 'Unknown provider' };
+    this.#markChecking(id);
+    this.#broadcast();
+    const runtimes = await this.#discover(commandsOf(harness), true);
+    const row = await this.#enqueue(() => this.#probe(harness, runtimes));
+    this.#statuses.set(id, row);
+    this.#settle(row);
+    this.#save();
+    return row;
+  }
+
+  async #discover(commands: readonly string[], force: boolean): Promise<Runtimes> {
+    return this.#programs.discoverHarnessRuntimes(commands, { force }).catch(() => new Map());
+  }
+
+  /** Every outcome becomes a row. */
+  async #probe(harness: HarnessDescriptor, runtimes: Runtimes): Promise<HarnessDetectionRow> {
+    const found = commandsOf(harness).flatMap(command => runtimes.get(command) ?? []);
+    const failures: string[] = [];
+    const candidates: Candidate[] = [];
+    for (const runtime of found) {
+      if (runtime.target.kind === 'bundled' && runtime.version) {
+        candidates.push({ version: runtime.version, runtime });
+        continue;
+      }
+      const answer = await this.#programs.probeHarnessRuntime(runtime, harness.versionArgs);
+      if (answer.ok) candidates.push({ version: firstLine(answer.stdout, answer.stderr), runtime });
+      else failures.push(`${runtime.command}: ${answer.reason}`);
+    }
+    const canonical = harness.id === 'opencode' ? await this.#options.resolveOpenCodeInstall?.().catch(() => undefined) : undefined;
+    const best = canonical ?? selectNewestCandidate(candidates);
+    if (best) return this.#availableRow(harness, best);
+    const [first] = found;
+    if (first) {
+      return { ...baseRow(harness), status: 'error', resolvedPath: first.resolvedPath, executionTarget: first.target, ...(failures[0] && { detail: failures[0] }) };
+    }
+    const where = process.platform === 'win32' ? 'Windows PATH or in WSL' : 'PATH';
+    return { ...baseRow(harness), status: 'not_found', detail: `"${harness.command}" not found on ${where}` };
+  }
+
+  async #availableRow(harness: HarnessDescriptor, { version, runtime }: Candidate): Promise<HarnessDetectionRow> {
+    const signIn = await this.#options.readSignIn?.(harness.id).catch(() => undefined);
+    return {
+      ...baseRow(harness), status: 'available', resolvedPath: runtime.resolvedPath, executionTarget: runtime.target, version,
+      ...(runtime.command !== harness.command && { activeCommand: runtime.command }),
+      ...(signIn && { signIn }),
+    };
+  }
+
+  /** Version programs never run side by side, whoever asks. */
+  #enqueue<T>(probe: () => Promise<T>): Promise<T> {
+    return this.#probes.run('probe', probe);
+  }
+
+  #markChecking(id: string): void {
+    const row = this.#statuses.get(id);
+    if (!row) return;
+    const { detail: _, ...rest } = row;
+    this.#statuses.set(id, { ...rest, status: 'checking' });
+  }
+
+  #settle(row: HarnessDetectionRow): void {
+    this.#broadcast();
+    this.#noteSettled(row);
+  }
+
+  /** The first look after a start only says what there is; later ones say what changed. */
+  #noteSettled(row: HarnessDetectionRow): void {
+    const previous = this.#lastSettled.get(row.id);
+    this.#lastSettled.set(row.id, row);
+    const changed = previous && (previous.status !== row.status || (previous.version ?? '') !== (row.version ?? ''));
+    if (changed) this.#options.onStatusesChanged?.();
+  }
+
+  #broadcast(): void {
+    const rows = this.getAll();
+    for (const window of this.#options.windows.all()) sendToRenderer(window.contents, 'providers:status', rows);
+  }
+
+  #save(): void {
+    const rows = [...this.#statuses.values()].filter(isSettled);
+    try {
+      this.#options.snapshot?.setMetaFlag(SNAPSHOT_KEY, JSON.stringify(rows));
+    } catch { /* the next start looks again before it can show anything */ }
+  }
+
+  #syncAcpRows(): void {
+    const agents = this.#options.acpAgents?.currentAcpAgents() ?? [];
+    const ids = new Set(agents.map(agent => agent.id));
+    for (const id of this.#acpRows.keys()) if (!ids.has(id)) this.#acpRows.delete(id);
+    for (const agent of agents) {
+      const row = this.#acpRows.get(agent.id);
+      if (row && row.name === agent.name && row.command === agent.command && row.enabled === agent.enabled) continue;
+      this.#acpRows.set(agent.id, { ...acpRow(agent), status: row?.status ?? 'idle', ...(row?.resolvedPath && { resolvedPath: row.resolvedPath }) });
+      if (row?.command !== agent.command) void this.checkOne(agent.id).catch(() => {});
+    }
+  }
+
+  async #probeAcpAgent(id: string): Promise<HarnessDetectionRow> {
+    this.#syncAcpRows();
+    const agent = await this.#options.acpAgents?.findAcpAgent(id);
+    if (!agent) {
+      const row = this.#acpRows.get(id) ?? { ...unknownRow(id), transport: 'acp' };
+      return { ...row, status: 'error', detail: 'This ACP agent is no longer configured.' };
+    }
+    const resolvedPath = await this.#programs.resolveExecutablePathAsync(agent.command);
+    const version = resolvedPath === undefined ? '' : await this.#enqueue(() => this.#acpVersion(agent));
+    const row: HarnessDetectionRow = resolvedPath === undefined
+      ? { ...acpRow(agent), status: 'error', detail: `"${agent.command}" was not found on PATH.` }
+      : { ...acpRow(agent), status: 'available', resolvedPath, ...(version && { version }) };
+    this.#acpRows.set(id, row);
+    this.#settle(row);
+    return row;
+  }
+
+  async #acpVersion(agent: AcpAgent): Promise<string> {
+    try {
+      const { stdout, stderr } = await this.#programs.runHarnessCommand(
+        agent.command, ['--version'], { timeoutMs: ACP_VERSION_TIMEOUT_MS, maxOutputBytes: ACP_VERSION_MAX_BYTES });
+      return firstLine(stdout, stderr);
+    } catch {
+      return '';
+    }
+  }
+}
+
+function commandsOf(harness: HarnessDescriptor): string[] {
+  return [harness.command, ...harness.commandAliases ?? []];
+}
+
+function baseRow(harness: HarnessDescriptor): HarnessDetectionRow {
+  return {
+    id: harness.id,
+    name: harness.name,
+    command: harness.command,
+    integration: harness.integration,
+    supportsCustomProviders: harness.supportsCustomProviders,
+    supportsManualCompaction: harnessSupportsManualCompaction(harness.id),
+    transport: harness.transport ?? 'native',
+    status: 'idle',
+  };
+}
+
+function unknownRow(id: string): HarnessDetectionRow {
+  return {
+    id, name: id, command: id, integration: 'planned', supportsCustomProviders: false, supportsManualCompaction: false, transport: 'native', status: 'idle',
+  };
+}
+
+function acpRow({ id, name, command, enabled }: AcpAgent): HarnessDetectionRow {
+  return { ...unknownRow(id), name, command, integration: 'ready', transport: 'acp', enabled };
+}
+
+function isSettled(row: Pick<HarnessDetectionRow, 'status'>): boolean {
+  return row.status === 'available' || row.status === 'not_found' || row.status === 'error';
+}
+
+/** What the last run saw. Identity and abilities come from the catalog, which may have changed since. */
+function readSnapshot(snapshot: DetectionSnapshot | undefined): Map<string, Partial<HarnessDetectionRow>> {
+  try {
+    const stored: unknown = JSON.parse(snapshot?.metaFlag(SNAPSHOT_KEY) ?? '[]');
+    const rows = Array.isArray(stored) ? stored.filter(isStoredRow) : [];
+    return new Map(rows.map(({ id, status, detail, resolvedPath, executionTarget, version, activeCommand, signIn }) => [id, {
+      status,
+      ...(detail && { detail }),
+      ...(resolvedPath && { resolvedPath }),
+      ...(executionTarget && { executionTarget }),
+      ...(version && { version }),
+      ...(activeCommand && { activeCommand }),
+      ...(signIn && { signIn }),
+    }]));
+  } catch {
+    return new Map();
+  }
+}
+
+/** Only this service writes the rows. */
+function isStoredRow(value: unknown): value is HarnessDetectionRow {
+  return isRecord(value) && typeof value.id === 'string' && typeof value.status === 'string';
+}
