@@ -22,6 +22,11 @@ export const DEFAULT_MAX_BACKGROUND_WAKE_HOLD_MS = 600_000;
 export const BACKGROUND_MODES = ['off', 'always', 'scheduled'] as const;
 export type BackgroundMode = (typeof BACKGROUND_MODES)[number];
 
+/** Files that agents touch only after asking, until the user changes the list. */
+export const DEFAULT_BUNDLED_PI_FILE_PATTERNS: readonly string[] = [
+  '.env', '.env.*', '*.pem', '*.key', '*.p12', 'id_rsa*', 'id_ed25519*', '.ssh/**', '.aws/**', '.gnupg/**', '.netrc', '.npmrc', '.pypirc',
+];
+
 /** The folders below a project's `.tdl` that the daily clean-up knows. */
 export const TDL_CLEANUP_CATEGORIES = ['scratch', 'work', 'specs', 'git', 'utilities', 'designs', 'videos'] as const;
 export type TdlCleanupCategory = (typeof TDL_CLEANUP_CATEGORIES)[number];
@@ -156,6 +161,10 @@ export interface MemorySettings {
   /** Entries of older versions, read once by the memory store. */
   entries: unknown[];
 }
+
+/** Settings that live in files of their own instead of `config.json`. */
+export type DerivedConfigKey = 'agentBehaviorPrompt' | 'bundledPiSensitiveFilePatterns' | 'bundledPiSensitiveFileProtectionEnabled';
+export type StoredAppConfig = Omit<AppConfig, DerivedConfigKey>;
 
 /** The user's settings, merged with their defaults. */
 export interface AppConfig {

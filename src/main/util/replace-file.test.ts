@@ -1,0 +1,33 @@
+import { chmodSync, lstatSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { replaceFile } from './replace-file.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'replace-'));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+test('keeps permissions and links, and leaves nothing beside the file', async () => {
+  const script = join(folder, 'run.sh');
+  const alias = join(folder, 'alias');
+  writeFileSync(script, 'old');
+  chmodSync(script, 0o775);
+  symlinkSync('run.sh', alias);
+  await replaceFile(alias, 'new');
+  expect([readFileSync(script, 'utf8'), statSync(script).mode & 0o777, lstatSync(alias).isSymbolicLink()]).toEqual(['new', 0o775, true]);
+  await replaceFile(join(folder, 'secret'), 'x', { mode: 0o600 });
+  expect(statSync(join(folder, 'secret')).mode & 0o777).toBe(0o600);
+  expect(readdirSync(folder).toSorted()).toEqual(['alias', 'run.sh', 'secret']);
+});
+
+test('an exclusive write never replaces', async () => {
+  const path = join(folder, 'note');
+  await replaceFile(path, 'first', { exclusive: true });
+  await expect(replaceFile(path, 'second', { exclusive: true })).rejects.toThrow('EEXIST');
+  await expect(replaceFile(join(folder, 'missing', 'note'), 'x')).rejects.toThrow('ENOENT');
+  expect(readFileSync(path, 'utf8')).toBe('first');
+  expect(readdirSync(folder)).toEqual(['note']);
+});

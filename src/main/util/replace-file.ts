@@ -1,0 +1,56 @@
+import { constants } from 'node:fs';
+import { copyFile, link, open, realpath, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { generateId } from '../../lib/ids.ts';
+
+export interface ReplaceFileOptions {
+  /** Permissions of a new file; an existing one keeps its own unless this is given. */
+  mode?: number;
+  /** Fails when the file exists. */
+  exclusive?: boolean;
+}
+
+/**
+ * Writes one of the user's files whole: readers see the old content or the new. The file keeps its permissions, and a
+ * link stays a link whose target gets the content.
+ */
+export async function replaceFile(path: string, data: string | Uint8Array, { mode, exclusive = false }: ReplaceFileOptions = {}): Promise<void> {
+  const target = exclusive ? path : await realpath(path).catch(missingAs(path));
+  const kept = mode ?? await stat(target).then((entry) => entry.mode & 0o7777, missingAs(undefined));
+  const temporary = join(dirname(target), `.${basename(target).slice(0, 100)}.${process.pid}.${generateId()}.tmp`);
+  try {
+    const file = await open(temporary, 'wx', kept ?? 0o666);
+    try {
+      await file.writeFile(data);
+      // The process's mask has narrowed what was asked for.
+      if (kept !== undefined) await file.chmod(kept);
+    } finally {
+      await file.close();
+    }
+    if (exclusive) await placeNew(temporary, target);
+    else await rename(temporary, target);
+  } finally {
+    await rm(temporary, { force: true }).catch(() => undefined);
+  }
+}
+
+/** Unlike a rename, a hard link never replaces; file systems without links get a copy. */
+async function placeNew(temporary: string, target: string): Promise<void> {
+  try {
+    await link(temporary, target);
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') throw error;
+    await copyFile(temporary, target, constants.COPYFILE_EXCL);
+  }
+}
+
+function missingAs<T>(value: T): (error: unknown) => T {
+  return (error) => {
+    if (codeOf(error) !== 'ENOENT') throw error;
+    return value;
+  };
+}
+
+function codeOf(error: unknown): unknown {
+  return error instanceof Error && 'code' in error ? error.code : undefined;
+}
