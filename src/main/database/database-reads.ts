@@ -1,10 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import type { Row, SqlValue, StatementExecutor, WorkerQueryResult, WorkerReadOptions } from '../../lib/types/database.ts';
 import type { Log } from '../system/logger.ts';
+import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
+import type { DamagedRowReport } from './agent-message-row.ts';
 import { readBounded } from './bounded-query.ts';
 import type { BoundedRows } from './bounded-query.ts';
 import { errorText, MEMORY_PATH } from './database-connection.ts';
 import { workerStartData } from './database-maintenance.ts';
+import { runProviderDeltaSync } from './provider-delta-sync.ts';
 import { DatabaseWorker } from './worker-client.ts';
 import type { CreateWorker } from './worker-client.ts';
 
@@ -64,13 +68,24 @@ export class DatabaseAsyncReads {
 export interface QueryHost {
   maintenanceWorker(): DatabaseWorker | undefined;
   asyncWorker(): DatabaseWorker | undefined;
-  all: StatementExecutor['all'];
+  /** The main thread's connection. */
+  primary: StatementExecutor;
+}
+
+export interface MessagesResult<Message> {
+  ok: boolean;
+  messages: Message[];
+  truncated: boolean;
+  error?: string;
 }
 
 /** Bounded reads on the workers, with the main thread's connection to fall back on. */
 export class DatabaseQueries {
   readonly #host: QueryHost;
   readonly #logger: Log;
+  readonly #reportDamagedRow: DamagedRowReport = (messageId, error) => {
+    this.#logger.error('A stored message cannot be read and is left out', { messageId, error: errorText(error) });
+  };
 
   constructor(host: QueryHost, logger: Log) {
     this.#host = host;
@@ -89,7 +104,7 @@ export class DatabaseQueries {
       // A row has the shape its statement gives it, which only the caller knows.
       if (answer.ok) return { ok: true, rows: answer.rows as T[], truncated: answer.truncated };
       if (!allowPrimaryFallback) return failedRead(answer.error);
-      this.#logger.error('Database worker query failed; falling back to primary connection', { error: answer.error });
+      this.#logFallback('query', answer);
     }
     try {
       return { ok: true, ...this.#readOnPrimary<T>(sql, params, maxRows) };
@@ -98,13 +113,53 @@ export class DatabaseQueries {
     }
   }
 
+  /** Decoded on the worker, so that large parts never cross into the main process. */
+  async queryMessages(sql: string, params: SqlValue[], maxRows: number, includeTransport: boolean): Promise<MessagesResult<AgentMessage>> {
+    const answer = await this.#maintenanceWorker()?.queryMessages(sql, params, maxRows, includeTransport);
+    if (answer?.ok) return { ok: true, messages: answer.messages, truncated: answer.truncated };
+    this.#logFallback('query-messages', answer);
+    return this.#decodeOnPrimary(sql, params, maxRows, rows => mapMessageRows(rows, includeTransport, this.#reportDamagedRow));
+  }
+
+  async queryUserMessages(sql: string, params: SqlValue[], maxRows: number): Promise<MessagesResult<UserMessageSummary>> {
+    const answer = await this.#maintenanceWorker()?.queryUserMessages(sql, params, maxRows);
+    if (answer?.ok) return { ok: true, messages: answer.messages, truncated: answer.truncated };
+    this.#logFallback('query-user-messages', answer);
+    return this.#decodeOnPrimary(sql, params, maxRows, rows => mapUserMessageRows(rows, this.#reportDamagedRow));
+  }
+
+  /** May run twice when a worker dies: messages that are stored already are skipped. */
+  async syncProviderDeltas(threadId: string, sessionId: string, messages: AgentMessage[]): Promise<ProviderDeltaOutcome> {
+    const answer = await this.#maintenanceWorker()?.syncProviderDeltas(threadId, sessionId, messages);
+    if (answer?.ok) return answer.result;
+    this.#logFallback('delta sync', answer);
+    return runProviderDeltaSync(this.#host.primary, threadId, sessionId, messages);
+  }
+
+  #decodeOnPrimary<Message>(sql: string, params: SqlValue[], maxRows: number, decode: (rows: Row[]) => Message[]): MessagesResult<Message> {
+    try {
+      const { rows, truncated } = this.#readOnPrimary(sql, params, maxRows);
+      return { ok: true, messages: decode(rows), truncated };
+    } catch (error) {
+      return { ok: false, messages: [], truncated: false, error: errorText(error) };
+    }
+  }
+
+  #logFallback(operation: string, answer: { error?: string } | undefined): void {
+    if (answer) this.#logger.error(`Database worker ${operation} failed; falling back to primary connection`, { error: answer.error });
+  }
+
   #readOnPrimary<T extends object = Row>(sql: string, params: SqlValue[], maxRows: number): BoundedRows<T> {
-    return readBounded<T>(this.#host, sql, params, maxRows);
+    return readBounded<T>(this.#host.primary, sql, params, maxRows);
   }
 
   #workerFor(lane: WorkerReadOptions['lane']): DatabaseWorker | undefined {
     const reader = lane === 'async' ? this.#host.asyncWorker() : undefined;
-    const worker = reader?.isRunning() ? reader : this.#host.maintenanceWorker();
+    return reader?.isRunning() ? reader : this.#maintenanceWorker();
+  }
+
+  #maintenanceWorker(): DatabaseWorker | undefined {
+    const worker = this.#host.maintenanceWorker();
     return worker?.isRunning() ? worker : undefined;
   }
 }

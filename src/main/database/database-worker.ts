@@ -9,7 +9,9 @@ const MAINTENANCE_POLL_MS = 10 * 60_000;
 const MAINTENANCE_QUIET_MS = 30_000;
 
 const startData: WorkerStartData = workerData;
-const server = new WorkerServer(startData);
+const server = new WorkerServer(startData, (messageId, error) => {
+  post({ type: 'log', level: 'error', message: `message ${messageId} cannot be read: ${errorText(error)}` });
+});
 let jobs: Promise<void> = Promise.resolve();
 let lastRequestAt = Date.now();
 let maintenanceTimer: NodeJS.Timeout | undefined;

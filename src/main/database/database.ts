@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import type {
   HistoryAppendResult, PreparedStatement, Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult, WorkerReadOptions,
   WorkerWriteOptions, WorkerWriteResult,
@@ -11,6 +12,7 @@ import { DatabaseConnection, errorText } from './database-connection.ts';
 import { DatabaseMaintenance } from './database-maintenance.ts';
 import type { RestoreResult, SizeTelemetry } from './database-maintenance.ts';
 import { DatabaseAsyncReads, DatabaseQueries } from './database-reads.ts';
+import type { MessagesResult } from './database-reads.ts';
 import { DatabaseWrites } from './database-writes.ts';
 import { AgentMessageSearchMirror } from './message-search-mirror.ts';
 import { applyDatabaseSchema, runLedgerMigrations } from './migrations/schema-upgrade.ts';
@@ -55,7 +57,7 @@ export class Database implements StatementExecutor {
     this.#queries = new DatabaseQueries({
       maintenanceWorker: worker,
       asyncWorker: () => this.#asyncReads.getWorker(),
-      all: (sql, ...params) => this.all(sql, ...params),
+      primary: this.#connection,
     }, logger);
     this.#writes = new DatabaseWrites({ worker, primary: this.#connection }, logger);
     this.#searchMirror = new AgentMessageSearchMirror({
@@ -123,6 +125,21 @@ export class Database implements StatementExecutor {
   /** At most `maxRows` rows, 0 for no bound. */
   queryViaWorker<T extends object = Row>(sql: string, params: SqlValue[] = [], maxRows = 0, options: WorkerReadOptions = {}): Promise<WorkerQueryResult<T>> {
     return this.#queries.query<T>(sql, params, maxRows, options);
+  }
+
+  /** The statement selects every column of `agent_messages`. */
+  queryMessagesViaWorker(sql: string, params: SqlValue[], maxRows: number, includeTransport = false): Promise<MessagesResult<AgentMessage>> {
+    return this.#queries.queryMessages(sql, params, maxRows, includeTransport);
+  }
+
+  /** The statement selects `id`, `parts` and `created_at` of user messages. */
+  queryUserMessagesViaWorker(sql: string, params: SqlValue[], maxRows: number): Promise<MessagesResult<UserMessageSummary>> {
+    return this.#queries.queryUserMessages(sql, params, maxRows);
+  }
+
+  /** Copies a harness's transcript into the thread. Throws when even the main thread's connection can't. */
+  syncProviderDeltasViaWorker(threadId: string, sessionId: string, messages: AgentMessage[]): Promise<ProviderDeltaOutcome> {
+    return this.#queries.syncProviderDeltas(threadId, sessionId, messages);
   }
 
   executeViaWorker(sql: string, params: SqlValue[] = [], options: WorkerWriteOptions = {}): Promise<WorkerWriteResult> {

@@ -1,5 +1,6 @@
 import { Worker } from 'node:worker_threads';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { SqlValue, Statement } from '../../lib/types/database.ts';
 import { entryUrl } from '../entry-url.ts';
 import { errorText } from './database-connection.ts';
@@ -160,6 +161,18 @@ export class DatabaseWorker {
 
   query(sql: string, params: SqlValue[], maxRows: number, lane?: WorkerLane) {
     return this.request({ kind: 'query', sql, params, maxRows, lane });
+  }
+
+  queryMessages(sql: string, params: SqlValue[], maxRows: number, includeTransport: boolean) {
+    return this.request({ kind: 'query-messages', sql, params, maxRows, includeTransport });
+  }
+
+  queryUserMessages(sql: string, params: SqlValue[], maxRows: number) {
+    return this.request({ kind: 'query-user-messages', sql, params, maxRows });
+  }
+
+  syncProviderDeltas(threadId: string, sessionId: string, messages: AgentMessage[]) {
+    return this.request({ kind: 'sync-provider-deltas', threadId, sessionId, messages });
   }
 
   execute(sql: string, params: SqlValue[], lane?: WorkerLane) {

@@ -1,3 +1,4 @@
+import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import type { Row, SqlValue, Statement } from '../../lib/types/database.ts';
 import type { HistoryAppend } from './repositories/history-repo.ts';
 
@@ -50,6 +51,9 @@ export interface WorkerOperations {
   'recover-to': { request: { targetPath: string }; answer: { path: string; integrityText: string; reason?: RecoveryFailure } };
   health: { request: object; answer: { status: HealthStatus; quickCheck: string; details: SizeFigures; message: string } };
   query: { request: Query; answer: { rows: Row[]; truncated: boolean } };
+  'query-messages': { request: Query & { includeTransport: boolean }; answer: { messages: AgentMessage[]; truncated: boolean } };
+  'query-user-messages': { request: Query; answer: { messages: UserMessageSummary[]; truncated: boolean } };
+  'sync-provider-deltas': { request: { threadId: string; sessionId: string; messages: AgentMessage[] }; answer: { result: ProviderDeltaOutcome } };
   execute: { request: { sql: string; params: SqlValue[]; lane?: WorkerLane }; answer: object };
   transaction: { request: { statements: Statement[]; lane?: WorkerLane }; answer: object };
   'history-append': { request: HistoryAppend; answer: { sequence: number } };

@@ -1,8 +1,11 @@
 import type { DatabaseSync } from 'node:sqlite';
+import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
+import type { DamagedRowReport } from './agent-message-row.ts';
 import { boundedRows } from './bounded-query.ts';
 import { errorText, executorOver, openDatabaseFile } from './database-connection.ts';
 import { backupTo, checkpoint, deleteExpiredRows, fts, integrity, probeHealth, recoverTo, restoreFrom, sizeFigures, vacuum } from './maintenance-operations.ts';
 import type { MaintainedFile } from './maintenance-operations.ts';
+import { runProviderDeltaSync } from './provider-delta-sync.ts';
 import { runHistoryAppend } from './repositories/history-repo.ts';
 import type { WorkerAnswer, WorkerKind, WorkerOutcome, WorkerRequest, WorkerStartData } from './worker-protocol.ts';
 
@@ -10,9 +13,11 @@ import type { WorkerAnswer, WorkerKind, WorkerOutcome, WorkerRequest, WorkerStar
 export class WorkerServer {
   readonly #startData: WorkerStartData;
   readonly #file: MaintainedFile;
+  readonly #reportDamagedRow: DamagedRowReport;
   #connection: DatabaseSync | undefined;
 
-  constructor(startData: WorkerStartData) {
+  constructor(startData: WorkerStartData, reportDamagedRow: DamagedRowReport) {
+    this.#reportDamagedRow = reportDamagedRow;
     this.#startData = startData;
     this.#file = {
       path: startData.dbPath,
@@ -41,6 +46,16 @@ export class WorkerServer {
     switch (request.kind) {
       case 'query':
         return { ok: true, ...boundedRows(this.#executor(), request.sql, request.params, request.maxRows) };
+      case 'query-messages': {
+        const { rows, truncated } = boundedRows(this.#executor(), request.sql, request.params, request.maxRows);
+        return { ok: true, messages: mapMessageRows(rows, request.includeTransport, this.#reportDamagedRow), truncated };
+      }
+      case 'query-user-messages': {
+        const { rows, truncated } = boundedRows(this.#executor(), request.sql, request.params, request.maxRows);
+        return { ok: true, messages: mapUserMessageRows(rows, this.#reportDamagedRow), truncated };
+      }
+      case 'sync-provider-deltas':
+        return { ok: true, result: runProviderDeltaSync(this.#executor(), request.threadId, request.sessionId, request.messages) };
       case 'execute':
         this.#executor().run(request.sql, ...request.params);
         return { ok: true };

@@ -2,6 +2,9 @@ import { DatabaseSync } from 'node:sqlite';
 import { DATABASE_SCHEMA_SQL } from '../schema/index.ts';
 import { tableColumns } from './migration-helpers.ts';
 
+/** The rebuild of the usage ledger adds these and fills them in the same step. */
+const LEFT_TO_THE_LEDGER = new Set(['usage_events.project_id', 'usage_events.project_name']);
+
 /**
  * Gives every table that exists the columns it lacks, as the schema defines them.
  * Answers what was added, as `table.column`, for the steps that fill new columns from old ones.
@@ -12,7 +15,7 @@ export function addMissingColumns(connection: DatabaseSync): ReadonlySet<string>
     const present = tableColumns(connection, table);
     if (present.size === 0) continue;
     for (const [column, definition] of definitions) {
-      if (present.has(column)) continue;
+      if (present.has(column) || LEFT_TO_THE_LEDGER.has(`${table}.${column}`)) continue;
       connection.exec(`ALTER TABLE ${table} ADD COLUMN ${definition}`);
       added.add(`${table}.${column}`);
     }

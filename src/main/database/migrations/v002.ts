@@ -22,6 +22,7 @@ export const v002: Migration = {
     connection.exec(DATABASE_SCHEMA_SQL);
     // A search table that never saw the rows it covers is damaged by their first change.
     for (const table of newSearchTables) connection.exec(`INSERT INTO ${table} (${table}) VALUES ('rebuild')`);
+    connection.exec('CREATE INDEX IF NOT EXISTS idx_threads_assistant_task ON threads (assistant_task_id)');
 
     fillUsageEvents(connection, added);
     fillPinTimes(connection);
