@@ -39,10 +39,7 @@ export interface ShellOptions {
   readonly endProcess?: (code: number) => void;
 }
 
-/** No usable browser is installed; the message says what to install. */
-export class BrowserMissingError extends Error {
-  override readonly name = 'BrowserMissingError';
-}
-
+export { createDialogs } from './native-dialogs.ts';
+export { BrowserMissingError } from './chromium/browser-program.ts';
 /** Starts nothing yet: `app.start()` starts the browser. */
-export declare function createShell(options: ShellOptions): Promise<Shell>;
+export { createChromiumShell as createShell } from './chromium/shell.ts';

@@ -1,0 +1,95 @@
+import { randomBytes } from 'node:crypto';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { WebSocketServer, type WebSocket } from 'ws';
+import type { ProtocolHandler } from '../protocol.ts';
+
+/**
+ * The road for everything that would hold up the browser's pipe: sockets for large messages, and files as streams.
+ * It listens on loopback only, and every address holds a secret.
+ */
+export class LoopbackServer {
+  readonly port: number;
+  readonly #server: Server;
+  readonly #origin: string;
+  readonly #sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 512 * 1024 * 1024 });
+  readonly #offers = new Map<string, (socket: WebSocket) => void>();
+  readonly #fileSecret = newSecret();
+  readonly #handler: ProtocolHandler;
+
+  private constructor(server: Server, origin: string, handler: ProtocolHandler) {
+    this.#server = server;
+    this.port = (server.address() as AddressInfo).port;
+    this.#origin = origin;
+    this.#handler = handler;
+    server.on('upgrade', (request, socket, head) => {
+      const accept = request.headers.origin === this.#origin ? this.#offers.get(request.url ?? '') : undefined;
+      if (!accept) {
+        socket.destroy();
+        return;
+      }
+      this.#offers.delete(request.url ?? '');
+      this.#sockets.handleUpgrade(request, socket, head, accept);
+    });
+    server.on('request', (request, response) => void this.#answer(request, response));
+  }
+
+  /** `handler` answers `appfile:` addresses; `origin` is where the app's pages come from. */
+  static async listen(origin: string, handler: ProtocolHandler): Promise<LoopbackServer> {
+    const server = createServer();
+    await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve));
+    server.unref();
+    return new LoopbackServer(server, origin, handler);
+  }
+
+  /** An address where one page can connect once. */
+  offerSocket(accept: (socket: WebSocket) => void): { readonly address: string; withdraw(): void } {
+    const path = `/${newSecret()}`;
+    this.#offers.set(path, accept);
+    return { address: `ws://127.0.0.1:${this.port}${path}`, withdraw: () => { this.#offers.delete(path); } };
+  }
+
+  /** Where the browser finds the bytes behind an `appfile:` address. */
+  fileAddress(url: string): string {
+    return `http://127.0.0.1:${this.port}/${this.#fileSecret}/${url.slice('appfile://'.length)}`;
+  }
+
+  close(): void {
+    this.#server.close();
+    this.#server.closeAllConnections();
+    for (const socket of this.#sockets.clients) socket.terminate();
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const prefix = `/${this.#fileSecret}/`;
+    if (!request.url?.startsWith(prefix)) {
+      response.writeHead(404).end();
+      return;
+    }
+    const gone = new AbortController();
+    response.on('close', () => gone.abort());
+    try {
+      const answer = await this.#handler(new Request(`appfile://${request.url.slice(prefix.length)}`, {
+        method: request.method, headers: headersOf(request), signal: gone.signal,
+      }));
+      // The address is the secret: only the app's own pages are ever sent there.
+      response.writeHead(answer.status, { ...Object.fromEntries(answer.headers), 'access-control-allow-origin': '*' });
+      if (answer.body) await pipeline(Readable.fromWeb(answer.body), response);
+      else response.end();
+    } catch {
+      // The page gave up, or the file ended early: a cut connection tells the page as much as can be told.
+      if (response.headersSent) response.destroy();
+      else response.writeHead(500).end();
+    }
+  }
+}
+
+const newSecret = (): string => randomBytes(24).toString('base64url');
+
+function headersOf(request: IncomingMessage): Headers {
+  const headers = new Headers();
+  for (const [name, values] of Object.entries(request.headersDistinct)) for (const value of values ?? []) headers.append(name, value);
+  return headers;
+}

@@ -1,0 +1,276 @@
+import type { FromPage } from '../../lib/wire.ts';
+import type { IpcRegistry } from '../ipc-registry.ts';
+import type { KeyChord, KeyInput, LoadFailure, NavigationEvent, PageContents, PageGone } from '../page-contents.ts';
+import { Signal, Vetoable } from '../signal.ts';
+import type { Browser, BrowserPage } from './browser.ts';
+import type { Events } from './devtools-protocol.ts';
+import type { LoopbackServer } from './loopback-server.ts';
+import { PAGE_ORIGIN, type PageAddresses } from './page-addresses.ts';
+import { PageChannel } from './page-channel.ts';
+import { BINDING, pageScript } from './page-script.ts';
+import { Watchdog } from './watchdog.ts';
+
+export interface PageServices {
+  readonly addresses: PageAddresses;
+  readonly ipc: IpcRegistry;
+  readonly loopback: LoopbackServer;
+}
+
+export interface PageOptions {
+  readonly url: string;
+  /** The bridge's source; null for a page without channels. */
+  readonly bridge: Promise<string | null>;
+  readonly arguments: readonly string[];
+}
+
+/** Where the page is shown at present. */
+interface Host extends BrowserPage {
+  readonly browser: Browser;
+  readonly watchdog: Watchdog;
+}
+
+class Navigation extends Vetoable implements NavigationEvent {
+  readonly url: string;
+
+  constructor(url: string) {
+    super();
+    this.url = url;
+  }
+}
+
+const TERMINATED = 15;
+
+/** Outlives documents, crashes and even the browser: after each the same object shows the page again. */
+export class ChromiumPage implements PageContents {
+  readonly id: number;
+  readonly firstFrame = new Signal();
+  /** The person, or the desktop, wants the window closed. */
+  readonly closeRequested = new Signal();
+  readonly #services: PageServices;
+  readonly #options: PageOptions;
+  readonly #key = new Signal<KeyInput>();
+  readonly #loaded = new Signal();
+  readonly #loadFailed = new Signal<LoadFailure>();
+  readonly #navigate = new Signal<NavigationEvent>();
+  readonly #openWindow = new Signal<string>();
+  readonly #gone = new Signal<PageGone>();
+  readonly #unresponsive = new Signal();
+  readonly #responsive = new Signal();
+  readonly onKey = this.#key.subscribe;
+  readonly onLoaded = this.#loaded.subscribe;
+  readonly onLoadFailed = this.#loadFailed.subscribe;
+  readonly onNavigate = this.#navigate.subscribe;
+  readonly onOpenWindow = this.#openWindow.subscribe;
+  readonly onGone = this.#gone.subscribe;
+  readonly onUnresponsive = this.#unresponsive.subscribe;
+  readonly onResponsive = this.#responsive.subscribe;
+
+  #host: Host | undefined;
+  /** The script context of the current document: messages from any other are not the page's. */
+  #context: number | undefined;
+  #channel: PageChannel | undefined;
+  #url: string;
+  #zoom = 1;
+  #withheld: readonly KeyChord[] = [];
+  #state: 'loading' | 'ready' | 'crashed' | 'destroyed' = 'loading';
+  /** The next document is the program's wish, not the page's: nobody is asked. */
+  #expected = true;
+
+  constructor(id: number, options: PageOptions, services: PageServices) {
+    this.id = id;
+    this.#options = options;
+    this.#services = services;
+    this.#url = options.url;
+  }
+
+  getURL(): string { return this.#url; }
+  isDestroyed(): boolean { return this.#state === 'destroyed'; }
+  isCrashed(): boolean { return this.#state === 'crashed'; }
+  isLoadingMainFrame(): boolean { return this.#state === 'loading'; }
+  getZoomFactor(): number { return this.#zoom; }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (this.#state === 'ready') this.#channel?.post({ kind: 'event', channel, args });
+  }
+
+  reload(): void {
+    this.#requireAlive();
+    this.#expected = true;
+    this.#state = 'loading';
+    this.#host?.session.tell('Page.reload', {});
+  }
+
+  setZoomFactor(factor: number): void {
+    this.#requireAlive();
+    this.#zoom = factor;
+    this.#applyZoom();
+  }
+
+  openDevTools(): void {
+    this.#requireAlive();
+    this.#host?.browser.root.tell('Target.openDevTools', { targetId: this.#host.targetId });
+  }
+
+  async capture(): Promise<Uint8Array> {
+    this.#requireAlive();
+    if (!this.#host) throw new Error('The page is not shown yet');
+    const { data } = await this.#host.session.send('Page.captureScreenshot', { format: 'png' });
+    return Uint8Array.fromBase64(data);
+  }
+
+  forceCrash(): void {
+    this.#requireAlive();
+    this.#host?.session.tell('Page.crash', {});
+  }
+
+  withholdKeys(chords: readonly KeyChord[]): void {
+    this.#withheld = chords;
+    this.#channel?.post({ kind: 'withhold', chords });
+  }
+
+  /** Shows the page in a new window of the browser; its document must not be served before this is done. */
+  async attach(browser: Browser, page: BrowserPage): Promise<void> {
+    const { session, targetId } = page;
+    const watchdog = new Watchdog(() => session.send('Runtime.evaluate', { expression: '0' }),
+      responsive => (responsive ? this.#responsive : this.#unresponsive).emit());
+    this.#host = { ...page, browser, watchdog };
+    session.on('Page.frameNavigated', ({ frame }) => { if (frame.id === targetId) this.#setAddress(frame.url + (frame.urlFragment ?? '')); });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => { if (frameId === targetId) this.#setAddress(url); });
+    session.on('Page.lifecycleEvent', ({ frameId, name }) => { if (frameId === targetId && name === 'firstPaint') this.firstFrame.emit(); });
+    session.on('Page.loadEventFired', () => this.#documentLoaded());
+    session.on('Page.javascriptDialogOpening', ({ type }) => this.#answerDialog(type));
+    session.on('Runtime.executionContextsCleared', () => this.#documentEnded());
+    session.on('Runtime.executionContextCreated', ({ context: { id, origin, auxData } }) => {
+      if (origin === PAGE_ORIGIN && auxData.isDefault && auxData.frameId === targetId) this.#context = id;
+    });
+    session.on('Runtime.bindingCalled', event => this.#hear(event));
+    const source = pageScript(await this.#options.bridge, this.#options.arguments);
+    await Promise.all([
+      session.send('Page.enable', {}),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Runtime.enable', {}),
+      session.send('Runtime.addBinding', { name: BINDING }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+    ]);
+  }
+
+  /** The browser has ended; the page waits for the next one. */
+  detach(): void {
+    this.#documentEnded();
+    this.#host?.watchdog.stop();
+    this.#host = undefined;
+    this.#expected = true;
+    if (this.#state !== 'destroyed') this.#state = 'loading';
+  }
+
+  destroyed(): void {
+    this.detach();
+    this.#state = 'destroyed';
+  }
+
+  crashed({ status, errorCode }: Events['Target.targetCrashed']): void {
+    this.#documentEnded();
+    this.#state = 'crashed';
+    const killed = status === 'killed';
+    this.#gone.emit({ reason: killed ? 'killed' : status === 'oom' ? 'oom' : 'crashed', exitCode: killed && !errorCode ? TERMINATED : errorCode });
+  }
+
+  /** Whether the window may show the document at this browser address. */
+  admits(browserUrl: string): boolean {
+    const { addresses } = this.#services;
+    const url = addresses.toCaller(browserUrl);
+    if (this.#expected || withoutFragment(url) === withoutFragment(this.#url)) return true;
+    const navigation = new Navigation(url);
+    this.#navigate.emit(navigation);
+    return addresses.isPage(browserUrl) && !navigation.defaultPrevented;
+  }
+
+  failed(message: string, browserUrl = this.#url): void {
+    this.#loadFailed.emit({ url: this.#services.addresses.toCaller(browserUrl), message });
+  }
+
+  #requireAlive(): void {
+    if (this.#state === 'destroyed') throw new Error('The page was destroyed');
+  }
+
+  #setAddress(browserUrl: string): void {
+    if (browserUrl !== 'about:blank') this.#url = this.#services.addresses.toCaller(browserUrl);
+  }
+
+  #documentLoaded(): void {
+    // The blank document that every window begins with loads too.
+    if (this.#context === undefined) return;
+    this.#expected = false;
+    this.#state = 'ready';
+    // Without a gesture in the document the browser closes its window unasked.
+    this.#host?.session.tell('Runtime.evaluate', { expression: '0', userGesture: true });
+    if (this.#zoom !== 1) this.#applyZoom();
+    this.#loaded.emit();
+  }
+
+  #documentEnded(): void {
+    this.#channel?.close();
+    this.#channel = undefined;
+    this.#context = undefined;
+    if (this.#state === 'ready') this.#state = 'loading';
+  }
+
+  #answerDialog(type: string): void {
+    const leaving = type === 'beforeunload' && this.#expected;
+    this.#host?.session.tell('Page.handleJavaScriptDialog', { accept: leaving });
+    if (type === 'beforeunload' && !leaving) this.closeRequested.emit();
+  }
+
+  #applyZoom(): void {
+    const host = this.#host;
+    host?.browser.helper.then(helper => helper.setZoom(host.windowId, this.#zoom)).catch(() => {});
+  }
+
+  #hear({ name, payload, executionContextId }: Events['Runtime.bindingCalled']): void {
+    if (name !== BINDING || executionContextId !== this.#context || !this.#host) return;
+    if (!this.#channel) {
+      const channel = new PageChannel(this.#host.session, executionContextId, this.#services.loopback, message => this.#take(message, channel));
+      this.#channel = channel;
+    }
+    this.#channel.take(payload);
+  }
+
+  #take(message: FromPage, channel: PageChannel): void {
+    switch (message.kind) {
+      case 'ready':
+        channel.post({ kind: 'withhold', chords: this.#withheld });
+        return;
+      case 'invoke':
+        void this.#answer(message, channel);
+        return;
+      case 'send':
+        this.#services.ipc.deliver(message.channel, this.#event(), message.args);
+        return;
+      case 'key':
+        this.#key.emit(message.input);
+        return;
+      case 'open':
+        this.#openWindow.emit(this.#services.addresses.toCaller(message.url));
+        return;
+      case 'path':
+        channel.pathOfFile(message.id).catch(() => '').then(path => channel.post({ kind: 'path', id: message.id, path }), () => {});
+        return;
+      case 'side-road':
+        channel.openSideRoad();
+    }
+  }
+
+  async #answer({ id, channel: name, args }: Extract<FromPage, { kind: 'invoke' }>, channel: PageChannel): Promise<void> {
+    try {
+      channel.post({ kind: 'result', id, value: await this.#services.ipc.invoke(name, this.#event(), args) });
+    } catch (error) {
+      channel.post({ kind: 'failure', id, message: error instanceof Error ? error.message : String(error) });
+    }
+  }
+
+  #event(): { sender: PageContents; senderFrame: { url: string; parent: null } } {
+    return { sender: this, senderFrame: { url: this.#url, parent: null } };
+  }
+}
+
+const withoutFragment = (url: string): string => url.replace(/#.*$/s, '');

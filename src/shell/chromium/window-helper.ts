@@ -1,0 +1,80 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { DevToolsSession } from './devtools-connection.ts';
+import type { WindowState } from './devtools-protocol.ts';
+import { Signal } from '../signal.ts';
+
+export interface WindowReport {
+  readonly id: number;
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+  readonly state: WindowState;
+}
+
+export interface NewWindow {
+  readonly url: string;
+  readonly left?: number;
+  readonly top?: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** Only an extension can open windows without tabs and hear of every move; this one is empty, the shell fills it in. */
+export function writeHelperExtension(folder: string): void {
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'manifest.json'), JSON.stringify({
+    manifest_version: 3, name: 'Windows', version: '1', background: { service_worker: 'worker.js' }, permissions: ['tabs'],
+  }));
+  writeFileSync(join(folder, 'worker.js'), 'chrome.runtime.onInstalled.addListener(() => {});\n');
+}
+
+const LISTEN = `
+  chrome.windows.onBoundsChanged.addListener(window => reportWindow(JSON.stringify(window)));
+  chrome.windows.onFocusChanged.addListener(id => reportWindow(JSON.stringify(id)));`;
+
+export class WindowHelper {
+  readonly boundsChanged = new Signal<WindowReport>();
+  /** The window's number, or -1 when no window of the browser has the focus. */
+  readonly focusChanged = new Signal<number>();
+  readonly #session: DevToolsSession;
+
+  private constructor(session: DevToolsSession) {
+    this.#session = session;
+    session.on('Runtime.bindingCalled', ({ payload }) => {
+      const report = JSON.parse(payload) as WindowReport | number;
+      if (typeof report === 'number') this.focusChanged.emit(report);
+      else this.boundsChanged.emit(report);
+    });
+  }
+
+  /** The worker's script must have been loaded: the worker crashes when anything is evaluated in it earlier. */
+  static async attach(session: DevToolsSession): Promise<WindowHelper> {
+    const helper = new WindowHelper(session);
+    await Promise.all([
+      session.send('Runtime.enable', {}),
+      session.send('Runtime.addBinding', { name: 'reportWindow' }),
+      helper.#evaluate(LISTEN),
+    ]);
+    return helper;
+  }
+
+  /** Answers the window's number, which the protocol uses too. */
+  async create(window: NewWindow): Promise<number> {
+    return await this.#evaluate(`chrome.windows.create(${JSON.stringify({ type: 'popup', ...window })}).then(({ id }) => id)`) as number;
+  }
+
+  async setZoom(windowId: number, factor: number): Promise<void> {
+    await this.#evaluate(`chrome.tabs.query({ windowId: ${windowId} }).then(async ([{ id }]) => {
+      await chrome.tabs.setZoomSettings(id, { scope: 'per-tab' });
+      await chrome.tabs.setZoom(id, ${factor});
+    })`);
+  }
+
+  async #evaluate(expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.#session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+}

@@ -1,0 +1,162 @@
+import type { VetoableEvent } from '../event.ts';
+import { allows, Signal } from '../signal.ts';
+import type { AppWindow, Bounds, WindowOptions } from '../windows.ts';
+import type { Browser, BrowserPage } from './browser.ts';
+import type { DesktopWindow } from './desktop.ts';
+import type { WindowBounds, WindowState } from './devtools-protocol.ts';
+import type { ChromiumPage } from './page.ts';
+
+export interface WindowHost {
+  readonly browser: Browser;
+  readonly page: BrowserPage;
+  readonly desktop: DesktopWindow;
+}
+
+export interface WindowOwner {
+  focused(): AppWindow | null;
+  /** The window asks for the focus. */
+  activate(window: ChromiumWindow): void;
+  closed(window: ChromiumWindow): void;
+}
+
+/** Outlives the browser: after a loss the same object is shown in a new window. */
+export class ChromiumWindow implements AppWindow {
+  readonly id: number;
+  readonly contents: ChromiumPage;
+  readonly options: WindowOptions;
+  readonly focusGained = new Signal();
+  readonly focusLost = new Signal();
+  readonly #owner: WindowOwner;
+  readonly #boundsChanged = new Signal<Bounds>();
+  readonly #firstFrame = new Signal();
+  readonly #close = new Signal<VetoableEvent>();
+  readonly #closed = new Signal();
+  readonly onFocus = this.focusGained.subscribe;
+  readonly onBlur = this.focusLost.subscribe;
+  readonly onBoundsChanged = this.#boundsChanged.subscribe;
+  readonly onFirstFrame = this.#firstFrame.subscribe;
+  readonly onClose = this.#close.subscribe;
+  readonly onClosed = this.#closed.subscribe;
+
+  #host = Promise.withResolvers<WindowHost>();
+  #shown: WindowHost | undefined;
+  #bounds: Bounds;
+  #normalBounds: Bounds;
+  #state: WindowState = 'normal';
+  #visible: boolean;
+  #painted = false;
+  #destroyed = false;
+
+  constructor(contents: ChromiumPage, options: WindowOptions, bounds: Bounds, owner: WindowOwner) {
+    this.id = contents.id;
+    this.contents = contents;
+    this.options = options;
+    this.#owner = owner;
+    this.#bounds = bounds;
+    this.#normalBounds = bounds;
+    this.#visible = options.show ?? true;
+    contents.closeRequested.subscribe(() => this.close());
+    contents.firstFrame.subscribe(() => this.#framePainted());
+  }
+
+  /** Where the window is shown at present. */
+  get host(): WindowHost | undefined { return this.#shown; }
+  isVisible(): boolean { return this.#visible && !this.#destroyed; }
+  isFocused(): boolean { return this.#owner.focused() === this; }
+  isMinimized(): boolean { return this.#state === 'minimized'; }
+  isMaximized(): boolean { return this.#state === 'maximized'; }
+  isDestroyed(): boolean { return this.#destroyed; }
+  getBounds(): Bounds { return this.#bounds; }
+  getNormalBounds(): Bounds { return this.#normalBounds; }
+
+  show(): void {
+    this.#visible = true;
+    this.#command(({ desktop }) => desktop.show());
+    this.focus();
+  }
+
+  hide(): void {
+    this.#visible = false;
+    this.#command(({ desktop }) => desktop.hide());
+  }
+
+  focus(): void {
+    this.#command(({ browser, page }) => {
+      this.#owner.activate(this);
+      return browser.root.send('Target.activateTarget', { targetId: page.targetId });
+    });
+  }
+
+  minimize(): void { this.#place({ windowState: 'minimized' }); }
+  maximize(): void { this.#place({ windowState: 'maximized' }); }
+  restore(): void { this.#place({ windowState: 'normal' }); }
+
+  setBounds({ x, y, width, height }: Partial<Bounds>): void {
+    // The browser refuses to move a window that is not in its normal state.
+    if (this.#state !== 'normal') this.restore();
+    this.#place({ left: x, top: y, width, height });
+  }
+
+  close(): void {
+    if (!this.#destroyed && allows(this.#close)) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#command(({ browser, page }) => browser.root.send('Target.closeTarget', { targetId: page.targetId }));
+    this.#destroyed = true;
+    this.contents.destroyed();
+    this.#owner.closed(this);
+    this.#closed.emit();
+  }
+
+  async attach(host: WindowHost): Promise<void> {
+    this.#shown = host;
+    await this.contents.attach(host.browser, host.page);
+    if (this.#state !== 'normal') this.#place({ windowState: this.#state });
+    this.#host.resolve(host);
+  }
+
+  /** The browser has ended; the window waits for the next one. */
+  detach(): void {
+    this.#host = Promise.withResolvers();
+    this.#shown = undefined;
+    this.contents.detach();
+  }
+
+  /** Asks the browser where the window is now. */
+  refresh(): void {
+    this.#command(host => this.#readBounds(host));
+  }
+
+  async #readBounds({ browser, page }: WindowHost): Promise<void> {
+    const { bounds } = await browser.root.send('Browser.getWindowForTarget', { targetId: page.targetId });
+    const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = 'normal' } = bounds;
+    const now: Bounds = { x, y, width, height };
+    const same = windowState === this.#state && sameBounds(now, this.#bounds);
+    this.#state = windowState;
+    this.#bounds = now;
+    if (windowState === 'normal') this.#normalBounds = now;
+    if (!same) this.#boundsChanged.emit(now);
+  }
+
+  #place(bounds: WindowBounds): void {
+    this.#command(async host => {
+      await host.browser.root.send('Browser.setWindowBounds', { windowId: host.page.windowId, bounds });
+      await this.#readBounds(host);
+    });
+  }
+
+  /** Waits until the window is open; a window that closes meanwhile needs no command any more. */
+  #command(run: (host: WindowHost) => unknown): void {
+    if (!this.#destroyed) this.#host.promise.then(run).catch(() => {});
+  }
+
+  #framePainted(): void {
+    if (this.#painted) return;
+    this.#painted = true;
+    this.#firstFrame.emit();
+  }
+}
+
+const sameBounds = (a: Bounds, b: Bounds): boolean => a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;

@@ -1,0 +1,154 @@
+import { readFile } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
+import { Signal } from '../signal.ts';
+import type { AppWindow, Bounds, WindowOptions, Windows } from '../windows.ts';
+import type { Browser, BrowserPage } from './browser.ts';
+import type { Desktop } from './desktop.ts';
+import { ChromiumPage, type PageServices } from './page.ts';
+import { ChromiumWindow, type WindowOwner } from './window.ts';
+
+/** A browser that ends closes its windows first; this is how long it may still run after that. */
+const BROWSER_END = 500;
+
+export class ChromiumWindows implements Windows, WindowOwner {
+  /** The last window has closed. */
+  readonly allClosed = new Signal();
+  readonly #services: PageServices;
+  readonly #desktop: Desktop;
+  readonly #windows: ChromiumWindow[] = [];
+  /** The top frame of each window, with its page once the page is ready for a document. */
+  readonly #topFrames = new Map<string, PromiseWithResolvers<ChromiumPage>>();
+  #browser: Browser | undefined;
+  #focused: ChromiumWindow | null = null;
+  #lastId = 0;
+
+  constructor(services: PageServices, desktop: Desktop) {
+    this.#services = services;
+    this.#desktop = desktop;
+  }
+
+  create(options: WindowOptions): AppWindow {
+    // A wrong address fails here, where it was written.
+    this.#services.addresses.toBrowser(options.url);
+    const bridge = options.bridge === undefined ? Promise.resolve(null) : readFile(options.bridge, 'utf8');
+    bridge.catch(() => {});
+    const page = new ChromiumPage(++this.#lastId, { url: options.url, bridge, arguments: options.pageArguments ?? [] }, this.#services);
+    const window = new ChromiumWindow(page, options, initialBounds(options, this.#desktop.screen), this);
+    this.#windows.push(window);
+    if (this.#browser) void this.#open(this.#browser, window);
+    return window;
+  }
+
+  all(): readonly ChromiumWindow[] {
+    return [...this.#windows];
+  }
+
+  focused(): ChromiumWindow | null {
+    return this.#focused;
+  }
+
+  /** What other programs know the window by, for dialogs that belong to it. */
+  nativeIdOf(window: AppWindow): number | undefined {
+    return this.#windows.find(each => each === window)?.host?.desktop.nativeId;
+  }
+
+  /** Undefined for a frame inside a page. */
+  pageInFrame(frameId: string): Promise<ChromiumPage> | undefined {
+    return this.#topFrames.get(frameId)?.promise;
+  }
+
+  /** Shows every window in a browser that has just been started. */
+  async useBrowser(browser: Browser): Promise<void> {
+    const { root } = browser;
+    root.on('Target.attachedToTarget', ({ targetInfo: { type, targetId } }) => {
+      if (type === 'page') this.#topFrames.set(targetId, quietPromise());
+    });
+    root.on('Target.detachedFromTarget', ({ targetId }) => void this.#targetGone(browser, targetId));
+    root.on('Target.targetCrashed', event => this.#shownIn(event.targetId)?.contents.crashed(event));
+    await browser.start();
+    const helper = await browser.helper;
+    const byNumber = (id: number): ChromiumWindow | undefined => this.#windows.find(({ host }) => host?.page.windowId === id);
+    helper.boundsChanged.subscribe(({ id }) => { byNumber(id)?.refresh(); });
+    helper.focusChanged.subscribe(id => {
+      if (!this.#desktop.movesFocus) return;
+      // The browser does not report that a window was minimized, but the focus moves then.
+      for (const window of new Set([this.#focused, byNumber(id)])) window?.refresh();
+      this.#setFocused(byNumber(id) ?? null);
+    });
+    this.#browser = browser;
+    for (const window of this.#windows) void this.#open(browser, window);
+  }
+
+  loseBrowser(): void {
+    this.#browser = undefined;
+    for (const { reject } of this.#topFrames.values()) reject(new Error('The browser has ended'));
+    this.#topFrames.clear();
+    this.#setFocused(null);
+    for (const window of this.#windows) window.detach();
+  }
+
+  activate(window: ChromiumWindow): void {
+    if (!this.#desktop.movesFocus) this.#setFocused(window);
+  }
+
+  closed(window: ChromiumWindow): void {
+    this.#windows.splice(this.#windows.indexOf(window), 1);
+    if (this.#focused === window) this.#setFocused(this.#desktop.movesFocus ? null : this.#windows.at(-1) ?? null);
+    if (!this.#windows.length) this.allClosed.emit();
+  }
+
+  async #open(browser: Browser, window: ChromiumWindow): Promise<void> {
+    try {
+      const { page, ...desktop } = await this.#desktop.adopt(() => this.#request(browser, window), window.options, !window.isVisible());
+      if (window.isDestroyed()) {
+        browser.root.tell('Target.closeTarget', { targetId: page.targetId });
+        return;
+      }
+      await window.attach({ browser, page, desktop });
+      if (window.isVisible()) this.activate(window);
+      this.#topFrames.get(page.targetId)?.resolve(window.contents);
+    } catch (error) {
+      // With a lost browser the window is opened again in the next one.
+      if (browser === this.#browser) window.contents.failed(error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  async #request(browser: Browser, window: ChromiumWindow): Promise<BrowserPage> {
+    const { x: left, y: top, width, height } = window.getNormalBounds();
+    const url = this.#services.addresses.toBrowser(window.contents.getURL());
+    // The browser refuses a place that is mostly off the screens, as after a monitor was taken away.
+    return await browser.openWindow({ url, left, top, width, height }).catch(() => browser.openWindow({ url, width, height }));
+  }
+
+  #shownIn(targetId: string): ChromiumWindow | undefined {
+    return this.#windows.find(({ host }) => host?.page.targetId === targetId);
+  }
+
+  async #targetGone(browser: Browser, targetId: string): Promise<void> {
+    this.#topFrames.get(targetId)?.reject(new Error('The window has closed'));
+    this.#topFrames.delete(targetId);
+    if (!this.#shownIn(targetId)) return;
+    await Promise.race([browser.ended, delay(BROWSER_END, undefined, { ref: false })]);
+    // Still there: somebody closed this window without asking.
+    this.#shownIn(targetId)?.destroy();
+  }
+
+  #setFocused(window: ChromiumWindow | null): void {
+    const before = this.#focused;
+    if (before === window) return;
+    this.#focused = window;
+    before?.focusLost.emit();
+    window?.focusGained.emit();
+  }
+}
+
+function quietPromise<T>(): PromiseWithResolvers<T> {
+  const settled = Promise.withResolvers<T>();
+  settled.promise.catch(() => {});
+  return settled;
+}
+
+function initialBounds({ x, y, width, height }: WindowOptions, screen: Bounds | undefined): Bounds {
+  const { x: left, y: top, width: across, height: down } = screen ?? { x: 0, y: 0, width, height };
+  return { x: x ?? Math.round(left + (across - width) / 2), y: y ?? Math.round(top + (down - height) / 2), width, height };
+}

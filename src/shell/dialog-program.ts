@@ -1,0 +1,139 @@
+import { execFile } from 'node:child_process';
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { DialogUnavailableError, type FileFilter, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from './dialogs.ts';
+
+/** A program that shows one dialog and prints the answer. */
+export interface DialogProgram {
+  open(options: OpenDialogOptions, parent: number | undefined): Promise<readonly string[] | null>;
+  save(options: SaveDialogOptions, parent: number | undefined): Promise<string | null>;
+  message(options: MessageBoxOptions, parent: number | undefined): Promise<number>;
+}
+
+export function findDialogProgram(env: NodeJS.ProcessEnv): DialogProgram {
+  const folders = env.PATH?.split(delimiter).filter(Boolean) ?? [];
+  const find = (name: string): string | undefined => folders.map(folder => join(folder, name)).find(isExecutable);
+  const zenity = find('zenity');
+  if (zenity) return new Zenity(args => run(zenity, args, env));
+  const kdialog = find('kdialog');
+  if (kdialog) return new KDialog(args => run(kdialog, args, env));
+  throw new DialogUnavailableError('A dialog cannot be shown, because neither zenity nor kdialog is installed.');
+}
+
+type Run = (args: readonly string[], signal?: AbortSignal) => Promise<Answer>;
+
+interface Answer {
+  readonly code: number;
+  readonly output: string;
+}
+
+class Zenity implements DialogProgram {
+  readonly #run: (args: readonly string[], signal?: AbortSignal) => Promise<Answer>;
+
+  constructor(runProgram: Run) {
+    this.#run = runProgram;
+  }
+
+  async open({ title, choose, multiple, defaultPath, filters }: OpenDialogOptions, parent: number | undefined): Promise<readonly string[] | null> {
+    const { code, output } = await this.#run([
+      '--file-selection', `--title=${title}`, ...choose === 'folder' ? ['--directory'] : filterArguments(filters),
+      // No path holds a zero, but a shell argument cannot hold one either: a line break is the rarest that is left.
+      ...multiple ? ['--multiple', '--separator=\n'] : [],
+      ...defaultPath ? [`--filename=${join(defaultPath, '/')}`] : [], ...attach(parent),
+    ]);
+    if (code !== 0) return null;
+    return multiple ? output.split('\n') : [output];
+  }
+
+  async save({ title, defaultPath, filters }: SaveDialogOptions, parent: number | undefined): Promise<string | null> {
+    const { code, output } = await this.#run([
+      '--file-selection', '--save', '--confirm-overwrite', `--title=${title}`, ...defaultPath ? [`--filename=${defaultPath}`] : [],
+      ...filterArguments(filters), ...attach(parent),
+    ]);
+    return code === 0 ? output : null;
+  }
+
+  async message(options: MessageBoxOptions, parent: number | undefined): Promise<number> {
+    const { type = 'info', title, signal } = options;
+    const { buttons, cancel, accept } = buttonsOf(options);
+    const label = (index: number): string => (buttons[index] ?? '').replaceAll('_', '__');
+    const others = buttons.map((_, index) => index).filter(index => index !== accept && index !== cancel);
+    const shape = buttons.length === 1
+      ? [`--${type === 'question' ? 'info' : type}`, `--ok-label=${label(0)}`]
+      : ['--question', `--icon-name=dialog-${type === 'info' ? 'information' : type}`, `--ok-label=${label(accept)}`, `--cancel-label=${label(cancel)}`,
+        ...others.map(index => `--extra-button=${label(index)}`)];
+    const { code, output } = await this.#run([...shape, `--title=${title}`, `--text=${textOf(options)}`, '--no-markup', '--width=420', ...attach(parent)], signal);
+    if (code === 0) return accept;
+    // An extra button also ends with "cancelled", but prints its label.
+    return others.find(index => label(index) === output) ?? cancel;
+  }
+}
+
+class KDialog implements DialogProgram {
+  readonly #run: Run;
+
+  constructor(runProgram: Run) {
+    this.#run = runProgram;
+  }
+
+  async open({ title, choose, multiple, defaultPath = '.', filters }: OpenDialogOptions, parent: number | undefined): Promise<readonly string[] | null> {
+    const shape = choose === 'folder' ? ['--getexistingdirectory', defaultPath] : ['--getopenfilename', defaultPath, ...patternsOf(filters)];
+    const { code, output } = await this.#run([`--title=${title}`, ...multiple ? ['--multiple', '--separate-output'] : [], ...attach(parent), ...shape]);
+    if (code !== 0) return null;
+    return multiple ? output.split('\n') : [output];
+  }
+
+  async save({ title, defaultPath = '.', filters }: SaveDialogOptions, parent: number | undefined): Promise<string | null> {
+    const { code, output } = await this.#run([`--title=${title}`, ...attach(parent), '--getsavefilename', defaultPath, ...patternsOf(filters)]);
+    return code === 0 ? output : null;
+  }
+
+  async message(options: MessageBoxOptions, parent: number | undefined): Promise<number> {
+    const { type = 'info', title, signal } = options;
+    const { buttons, cancel } = buttonsOf(options);
+    const common = [`--title=${title}`, ...attach(parent)];
+    const text = escapeMarkup(textOf(options));
+    if (buttons.length === 1) {
+      await this.#run([...common, type === 'error' ? '--error' : type === 'warning' ? '--sorry' : '--msgbox', text], signal);
+      return 0;
+    }
+    // Its message boxes know at most three buttons; a list knows any number.
+    const { code, output } = await this.#run([...common, '--menu', text, ...buttons.flatMap((button, index) => [String(index), button])], signal);
+    return code === 0 ? Number(output) : cancel;
+  }
+}
+
+function buttonsOf({ buttons, defaultId = 0, cancelId }: MessageBoxOptions): { buttons: readonly string[]; cancel: number; accept: number } {
+  const labels = buttons?.length ? buttons : ['OK'];
+  const cancel = cancelId ?? labels.length - 1;
+  const accept = defaultId === cancel ? labels.findIndex((_, index) => index !== cancel) : defaultId;
+  return { buttons: labels, cancel, accept: Math.max(accept, 0) };
+}
+
+const textOf = ({ message, detail }: MessageBoxOptions): string => detail ? `${message}\n\n${detail}` : message;
+const escapeMarkup = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('\n', '<br>');
+const attach = (parent: number | undefined): string[] => parent === undefined ? [] : [`--attach=${parent}`];
+const globs = ({ extensions }: FileFilter): string => extensions.map(each => each === '*' ? '*' : `*.${each}`).join(' ');
+const filterArguments = (filters: readonly FileFilter[] = []): string[] => filters.map(filter => `--file-filter=${filter.name} | ${globs(filter)}`);
+const patternsOf = (filters: readonly FileFilter[] = []): string[] => filters.length ? [filters.map(filter => `${filter.name} (${globs(filter)})`).join('\n')] : [];
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function run(program: string, args: readonly string[], env: NodeJS.ProcessEnv, signal?: AbortSignal): Promise<Answer> {
+  return new Promise((resolve, reject) => {
+    execFile(program, args, { env, signal }, (error, stdout) => {
+      if (error && typeof error.code !== 'number' && !signal?.aborted) {
+        reject(new DialogUnavailableError(`A dialog cannot be shown: ${error.message}`));
+        return;
+      }
+      resolve({ code: signal?.aborted ? 1 : Number(error?.code ?? 0), output: stdout.replace(/\n$/, '') });
+    });
+  });
+}

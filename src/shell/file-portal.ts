@@ -1,0 +1,72 @@
+import { randomUUID } from 'node:crypto';
+import { basename, dirname, isAbsolute } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import dbus from 'dbus-native';
+import type { FileFilter, OpenDialogOptions, SaveDialogOptions } from './dialogs.ts';
+
+const PORTAL = { destination: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop', interface: 'org.freedesktop.portal.FileChooser' };
+const REQUEST = 'org.freedesktop.portal.Request';
+const SIGNAL = 4;
+
+/** The desktop offers no file chooser; a dialog program may. */
+export class PortalMissingError extends Error {
+  override readonly name = 'PortalMissingError';
+}
+
+/** Shows the desktop's own file chooser; null when the person cancelled. */
+export async function chooseFile(
+  env: NodeJS.ProcessEnv, member: 'OpenFile' | 'SaveFile', options: OpenDialogOptions | SaveDialogOptions, parent: number | undefined,
+): Promise<string[] | null> {
+  const busAddress = env.DBUS_SESSION_BUS_ADDRESS;
+  if (!busAddress) throw new PortalMissingError('There is no session bus');
+  const bus = dbus.sessionBus({ busAddress });
+  const lost = new Promise<never>((_, reject) => bus.connection.on('error', error => reject(new PortalMissingError(error.message))));
+  try {
+    return await Promise.race([lost, request()]);
+  } finally {
+    bus.connection.end();
+  }
+
+  async function request(): Promise<string[] | null> {
+    const token = `reroruv_${randomUUID().replaceAll('-', '')}`;
+    const answer = Promise.withResolvers<string[] | null>();
+    bus.connection.on('message', ({ type, member: name, interface: source, path, body }) => {
+      if (type !== SIGNAL || name !== 'Response' || source !== REQUEST || !path?.endsWith(`/${token}`)) return;
+      answer.resolve(readAnswer(body ?? []));
+    });
+    try {
+      // The answer can come before the call returns.
+      await bus.addMatch(`type='signal',interface='${REQUEST}',member='Response'`);
+      const details = { handle_token: new dbus.Variant('s', token), ...describe(options) };
+      await bus.invoke({ ...PORTAL, member, signature: 'ssa{sv}', body: [parent === undefined ? '' : `x11:${parent.toString(16)}`, options.title, details] });
+    } catch (error) {
+      throw new PortalMissingError(error instanceof Error ? error.message : String(error));
+    }
+    return await answer.promise;
+  }
+}
+
+function readAnswer([response, results]: readonly unknown[]): string[] | null {
+  if (response !== 0) return null;
+  const { uris } = dbus.toPlain<{ uris?: string[] }>(results);
+  return uris?.length ? uris.map(uri => fileURLToPath(uri)) : null;
+}
+
+function describe(options: OpenDialogOptions | SaveDialogOptions): Record<string, unknown> {
+  const { buttonLabel, defaultPath, filters } = options;
+  const details: Record<string, unknown> = {};
+  if (buttonLabel) details.accept_label = new dbus.Variant('s', buttonLabel);
+  if (filters?.length) details.filters = new dbus.Variant('a(sa(us))', filters.map(describeFilter));
+  if ('choose' in options) {
+    details.directory = new dbus.Variant('b', options.choose === 'folder');
+    details.multiple = new dbus.Variant('b', options.multiple ?? false);
+    if (defaultPath) details.current_folder = bytePath(defaultPath);
+  } else if (defaultPath) {
+    details.current_name = new dbus.Variant('s', basename(defaultPath));
+    if (isAbsolute(defaultPath)) details.current_folder = bytePath(dirname(defaultPath));
+  }
+  return details;
+}
+
+const bytePath = (path: string): unknown => new dbus.Variant('ay', Buffer.from(`${path}\0`));
+const describeFilter = ({ name, extensions }: FileFilter): unknown => [name, extensions.map(each => [0, each === '*' ? '*' : `*.${each}`])];

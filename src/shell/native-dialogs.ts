@@ -1,0 +1,102 @@
+import { readFileSync } from 'node:fs';
+import { DialogUnavailableError, type Dialogs, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from './dialogs.ts';
+import { findDialogProgram } from './dialog-program.ts';
+import { chooseFile, PortalMissingError } from './file-portal.ts';
+import type { AppWindow } from './windows.ts';
+
+export interface DialogsOptions {
+  /** A JSON file with an array of answers, given one after the other in place of dialogs. */
+  readonly answers?: string;
+  /** The X window that a dialog belongs to. */
+  readonly nativeIdOf?: (window: AppWindow) => number | undefined;
+  readonly env?: NodeJS.ProcessEnv;
+}
+
+export function createDialogs({ answers, nativeIdOf, env = process.env }: DialogsOptions = {}): Dialogs {
+  return answers === undefined ? new NativeDialogs(env, nativeIdOf ?? (() => undefined)) : new AnsweredDialogs(answers);
+}
+
+/** The desktop's own choosers where it offers them, else those of a dialog program. */
+class NativeDialogs implements Dialogs {
+  readonly #env: NodeJS.ProcessEnv;
+  readonly #nativeIdOf: (window: AppWindow) => number | undefined;
+
+  constructor(env: NodeJS.ProcessEnv, nativeIdOf: (window: AppWindow) => number | undefined) {
+    this.#env = env;
+    this.#nativeIdOf = nativeIdOf;
+  }
+
+  async showOpen(options: OpenDialogOptions): Promise<readonly string[] | null> {
+    this.#requireDisplay();
+    try {
+      return await chooseFile(this.#env, 'OpenFile', options, this.#parent(options.parent));
+    } catch (error) {
+      if (!(error instanceof PortalMissingError)) throw error;
+      return await findDialogProgram(this.#env).open(options, this.#parent(options.parent));
+    }
+  }
+
+  async showSave(options: SaveDialogOptions): Promise<string | null> {
+    this.#requireDisplay();
+    try {
+      return (await chooseFile(this.#env, 'SaveFile', options, this.#parent(options.parent)))?.[0] ?? null;
+    } catch (error) {
+      if (!(error instanceof PortalMissingError)) throw error;
+      return await findDialogProgram(this.#env).save(options, this.#parent(options.parent));
+    }
+  }
+
+  async showMessage(options: MessageBoxOptions): Promise<number> {
+    this.#requireDisplay();
+    return await findDialogProgram(this.#env).message(options, this.#parent(options.parent));
+  }
+
+  #parent(window: AppWindow | undefined): number | undefined {
+    return window && this.#nativeIdOf(window);
+  }
+
+  /** Dialog programs answer "cancelled" where they cannot appear at all. */
+  #requireDisplay(): void {
+    if (!this.#env.DISPLAY && !this.#env.WAYLAND_DISPLAY) throw new DialogUnavailableError('A dialog cannot be shown, because there is no display.');
+  }
+}
+
+class AnsweredDialogs implements Dialogs {
+  readonly #file: string;
+  #given = 0;
+
+  constructor(file: string) {
+    this.#file = file;
+  }
+
+  async showOpen({ title }: OpenDialogOptions): Promise<readonly string[] | null> {
+    const answer = this.#next(title);
+    if (answer === null) return null;
+    const paths = Array.isArray(answer) ? answer : [answer];
+    if (!paths.every(path => typeof path === 'string')) throw this.#unfit(title, answer);
+    return paths;
+  }
+
+  async showSave({ title }: SaveDialogOptions): Promise<string | null> {
+    const answer = this.#next(title);
+    if (answer !== null && typeof answer !== 'string') throw this.#unfit(title, answer);
+    return answer;
+  }
+
+  async showMessage({ title }: MessageBoxOptions): Promise<number> {
+    const answer = this.#next(title);
+    if (typeof answer !== 'number') throw this.#unfit(title, answer);
+    return answer;
+  }
+
+  /** Read anew each time, so that answers can be added while the program runs. */
+  #next(title: string): unknown {
+    const answers: unknown = JSON.parse(readFileSync(this.#file, 'utf8'));
+    if (!Array.isArray(answers) || this.#given >= answers.length) throw new DialogUnavailableError(`${this.#file} holds no answer for the dialog "${title}".`);
+    return answers[this.#given++];
+  }
+
+  #unfit(title: string, answer: unknown): DialogUnavailableError {
+    return new DialogUnavailableError(`The answer ${JSON.stringify(answer)} does not fit the dialog "${title}".`);
+  }
+}

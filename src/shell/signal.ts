@@ -1,0 +1,35 @@
+import type { Unsubscribe, VetoableEvent } from './event.ts';
+
+/** The listeners of one kind of event. */
+export class Signal<T = void> {
+  readonly #listeners = new Set<{ readonly call: (value: T) => void }>();
+
+  readonly subscribe = (listener: (value: T) => void): Unsubscribe => {
+    const entry = { call: listener };
+    this.#listeners.add(entry);
+    return () => { this.#listeners.delete(entry); };
+  };
+
+  emit(value: T): void {
+    for (const { call } of this.#listeners.values().toArray()) call(value);
+  }
+}
+
+export class Vetoable implements VetoableEvent {
+  #prevented = false;
+
+  get defaultPrevented(): boolean {
+    return this.#prevented;
+  }
+
+  preventDefault(): void {
+    this.#prevented = true;
+  }
+}
+
+/** Raises a vetoable event; true when nobody objected. */
+export function allows(signal: Signal<VetoableEvent>): boolean {
+  const event = new Vetoable();
+  signal.emit(event);
+  return !event.defaultPrevented;
+}

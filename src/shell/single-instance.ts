@@ -1,0 +1,117 @@
+import { chmodSync, closeSync, mkdirSync, openSync, rmSync } from 'node:fs';
+import { createConnection, createServer, type Server, type Socket } from 'node:net';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { text } from 'node:stream/consumers';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Launch } from './app.ts';
+import { Signal } from './signal.ts';
+
+const BUSY = 5;
+/** The first process may hold the lock and not listen yet. */
+const ANSWER_TIME = 5_000;
+const MAX_LAUNCH = 1024 * 1024;
+/** The system's limit for the address of a socket, less its final zero. */
+const MAX_SOCKET_PATH = 107;
+
+/**
+ * Lets one process at a time run on a folder, and tells it of later launches. Who is first is decided by a lock that
+ * the system drops with its process; a socket file alone would outlive a crash.
+ */
+export class SingleInstance {
+  readonly #folder: string;
+  readonly #launched = new Signal<Launch>();
+  readonly onLaunch = this.#launched.subscribe;
+  #lock: DatabaseSync | undefined;
+  #server: Server | undefined;
+
+  constructor(parent: string) {
+    this.#folder = join(parent, 'instance');
+  }
+
+  /** True when this process is the first; otherwise the first has received `launch`. */
+  async request(launch: Launch): Promise<boolean> {
+    if (this.#lock) return true;
+    mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
+    chmodSync(this.#folder, 0o700);
+    this.#lock = takeLock(join(this.#folder, 'lock'));
+    if (!this.#lock) {
+      await this.#tell(launch);
+      return false;
+    }
+    await this.#listen();
+    return true;
+  }
+
+  release(): void {
+    this.#server?.close();
+    this.#lock?.close();
+    this.#lock = undefined;
+  }
+
+  async #listen(): Promise<void> {
+    const path = join(this.#folder, 'socket');
+    rmSync(path, { force: true });
+    const server = createServer({ allowHalfOpen: true }, socket => void this.#receive(socket));
+    await withShortPath(this.#folder, short => new Promise<void>((resolve, reject) => server.once('error', reject).listen(short, resolve)));
+    chmodSync(path, 0o600);
+    server.unref();
+    this.#server = server;
+  }
+
+  async #receive(socket: Socket): Promise<void> {
+    socket.on('data', () => { if (socket.bytesRead > MAX_LAUNCH) socket.destroy(); });
+    try {
+      const launch: unknown = JSON.parse(await text(socket));
+      if (!isLaunch(launch)) throw new TypeError('Not a launch');
+      socket.end('ok');
+      this.#launched.emit(launch);
+    } catch {
+      socket.destroy();
+    }
+  }
+
+  async #tell(launch: Launch): Promise<void> {
+    for (const deadline = performance.now() + ANSWER_TIME; performance.now() < deadline; await delay(50)) {
+      const answer = await withShortPath(this.#folder, path => ask(path, JSON.stringify(launch))).catch(() => '');
+      if (answer === 'ok') return;
+    }
+    throw new Error('The program is already running, but it does not answer. End it and try again.');
+  }
+}
+
+function takeLock(path: string): DatabaseSync | undefined {
+  const lock = new DatabaseSync(path, { timeout: 0 });
+  try {
+    lock.exec('BEGIN EXCLUSIVE');
+    return lock;
+  } catch (error) {
+    lock.close();
+    if ((error as { errcode?: number }).errcode === BUSY) return undefined;
+    throw error;
+  }
+}
+
+/** Names the socket through an open folder where its full path would be too long. */
+async function withShortPath<T>(folder: string, use: (path: string) => Promise<T>): Promise<T> {
+  const path = join(folder, 'socket');
+  if (Buffer.byteLength(path) <= MAX_SOCKET_PATH || process.platform !== 'linux') return await use(path);
+  const handle = openSync(folder, 'r');
+  try {
+    return await use(`/proc/self/fd/${handle}/socket`);
+  } finally {
+    closeSync(handle);
+  }
+}
+
+async function ask(path: string, question: string): Promise<string> {
+  const socket = createConnection(path);
+  socket.setTimeout(ANSWER_TIME, () => socket.destroy());
+  socket.end(question);
+  return await text(socket);
+}
+
+function isLaunch(value: unknown): value is Launch {
+  return typeof value === 'object' && value !== null && 'argv' in value && 'cwd' in value
+    && Array.isArray(value.argv) && value.argv.every(each => typeof each === 'string') && typeof value.cwd === 'string';
+}
