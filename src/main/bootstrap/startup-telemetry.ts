@@ -1,6 +1,6 @@
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { type IntervalHistogram, monitorEventLoopDelay } from 'node:perf_hooks';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { isUnpackagedLaunch } from '../storage/config-files.ts';
 import { type Log, Logger } from '../system/logger.ts';
 
@@ -60,7 +60,7 @@ export class StartupTelemetry {
   private readonly log: Log;
   private phases: StartupPhase[] = [];
   private steps: StartupStep[] = [];
-  private monitor: IntervalHistogram | undefined;
+  private monitor: ReturnType<typeof monitorEventLoopDelay> | undefined;
 
   /** The default clock counts from the start of the process; another one counts from now. */
   constructor({ clock, log = Logger }: { clock?: () => number; log?: Log } = {}) {
