@@ -1,7 +1,12 @@
 export const DEFAULT_SCOPE_BUCKET_ID = 'default';
 export const SCOPE_BOARD_VERSION = 2;
 
-export type EnvironmentMode = 'copy' | 'symlink';
+/** The parts of a scope that can be folded on its board. */
+export const SCOPE_SLICES = ['attention', 'working', 'done'] as const;
+export type ScopeSlice = (typeof SCOPE_SLICES)[number];
+
+export const ENVIRONMENT_MODES = ['copy', 'symlink'] as const;
+export type EnvironmentMode = (typeof ENVIRONMENT_MODES)[number];
 
 export interface ScopeTarget {
   projectId: string;
@@ -69,6 +74,24 @@ export interface ScopeWorktreeDefaults {
   setupCommands: SetupCommandSpec[];
   runSetupByDefault: boolean;
   environmentMode: EnvironmentMode;
+}
+
+export interface ScopeCreateInput {
+  name: string;
+  color?: string;
+  iconType?: string;
+}
+
+/** A null removes the colour or the icon. */
+export interface ScopeAppearancePatch {
+  name?: string;
+  color?: string | null;
+  iconType?: string | null;
+}
+
+export interface ScopeCollapsePatch {
+  collapsed?: boolean;
+  collapsedSlices?: string[];
 }
 
 export interface ScopeBoard {

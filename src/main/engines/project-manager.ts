@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { CustomIconImage } from '../../lib/custom-icon.ts';
 import { generateId } from '../../lib/ids.ts';
 import { pickColorForSeed } from '../../lib/project-colors.ts';
 import {
@@ -10,7 +11,6 @@ import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import type { ProjectDatabase } from '../database/repositories/project-repo.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { readIconDataUrl, removeIconFile, storeCustomIconFile, storeIconFile } from '../workspaces/project-icon-files.ts';
-import type { CustomIconImage } from '../workspaces/project-icon-files.ts';
 import { ensureProjectScratchSpace } from '../workspaces/project-scratch-space.ts';
 
 export interface ProjectManagerOptions {

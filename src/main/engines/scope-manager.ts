@@ -3,7 +3,9 @@ import {
 } from '../../lib/scope-board.ts';
 import type { SqlValue, Statement } from '../../lib/types/database.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
-import type { ScopeBoard, ScopeBucket, ScopeWorktreeDefaults, WorktreeScopeRoot } from '../../lib/types/scope.ts';
+import type {
+  ScopeAppearancePatch, ScopeBoard, ScopeBucket, ScopeCollapsePatch, ScopeCreateInput, ScopeWorktreeDefaults, WorktreeScopeRoot,
+} from '../../lib/types/scope.ts';
 import type { Database } from '../database/database.ts';
 import { Logger } from '../system/logger.ts';
 import type { Log } from '../system/logger.ts';
@@ -12,24 +14,6 @@ import { scopedBucketIdsFromBoard } from './thread-manager-capacity.ts';
 export { ScopeManagerError } from '../../lib/scope-board.ts';
 
 export type ScopeDatabase = Pick<Database, 'run' | 'get' | 'all' | 'transaction' | 'queryViaWorker' | 'transactionViaWorker'>;
-
-export interface NewScope {
-  name: string;
-  color?: string;
-  iconType?: string;
-}
-
-/** A null removes the colour or the icon. */
-export interface ScopeAppearancePatch {
-  name?: string;
-  color?: string | null;
-  iconType?: string | null;
-}
-
-export interface ScopeCollapsePatch {
-  collapsed?: boolean;
-  collapsedSlices?: readonly string[];
-}
 
 export interface ScopeCreation {
   board: ScopeBoard;
@@ -129,7 +113,7 @@ export class ScopeManager {
     }));
   }
 
-  createBucket(projectId: string, input: NewScope): ScopeCreation {
+  createBucket(projectId: string, input: ScopeCreateInput): ScopeCreation {
     const random = Math.random().toString(36).slice(2, 8);
     return this.#append(projectId, { ...input, id: `scope-${Date.now().toString(36)}-${random}` }, () => {
       if (input.name.trim() === '') throw new ScopeManagerError('Scope name must not be empty');
@@ -137,7 +121,7 @@ export class ScopeManager {
   }
 
   /** For callers that derive the id: an existing scope stays as it is. */
-  ensureBucket(projectId: string, input: NewScope & { id: string }): ScopeCreation {
+  ensureBucket(projectId: string, input: ScopeCreateInput & { id: string }): ScopeCreation {
     const board = this.getBoard(projectId);
     const bucket = board.buckets.find(candidate => candidate.id === input.id);
     return bucket ? { board, bucket } : this.#append(projectId, { ...input, name: input.name.trim() || 'Scope' });
@@ -180,7 +164,7 @@ export class ScopeManager {
     return this.#change(projectId, board => ({ ...board, worktreeDefaults: copyWorktreeDefaults(defaults) }));
   }
 
-  #append(projectId: string, { id, name, color, iconType }: NewScope & { id: string }, check?: () => void): ScopeCreation {
+  #append(projectId: string, { id, name, color, iconType }: ScopeCreateInput & { id: string }, check?: () => void): ScopeCreation {
     const bucket = { ...projectBucket(id, name.trim()), ...(color && { color }), ...(iconType && { iconType }) };
     const board = this.#change(projectId, current => {
       check?.();

@@ -1,12 +1,8 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
+import type { CustomIconImage } from '../../lib/custom-icon.ts';
 import { generateId } from '../../lib/ids.ts';
 import type { PreparedIcon } from './prepare-icon.ts';
-
-/** Image bytes a person chose, checked by the channel that carried them. */
-export interface CustomIconImage {
-  data: Uint8Array;
-}
 
 const MEDIA_TYPES: Record<string, string> = {
   '.svg': 'image/svg+xml', '.ico': 'image/x-icon', '.webp': 'image/webp', '.png': 'image/png',
