@@ -7,6 +7,7 @@ import type {
 import type { Row, SqlValue } from '../../lib/types/database.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
 
 /** Every column the upsert writes, in the table's order. `drafting` and `draft_json` belong to the draft write alone. */
 const COLUMNS: Record<string, (thread: Thread) => SqlValue | undefined> = {
@@ -92,11 +93,17 @@ const CONFLICT_RULES: Record<string, string | undefined> = {
 /** Fails when the id is taken. */
 export const THREAD_INSERT_SQL = `INSERT INTO threads (${COLUMN_NAMES.join(', ')}) VALUES (${COLUMN_NAMES.map(() => '?').join(', ')})`;
 
-export const THREAD_UPSERT_SQL = `${THREAD_INSERT_SQL} ON CONFLICT(id) DO UPDATE SET ${COLUMN_NAMES
+const ON_CONFLICT_SQL = `ON CONFLICT(id) DO UPDATE SET ${COLUMN_NAMES
   .map((column) => [column, column in CONFLICT_RULES ? CONFLICT_RULES[column] : `excluded.${column}`])
   .filter(([, value]) => value !== undefined)
   .map(([column, value]) => `${column} = ${value}`)
   .join(', ')}`;
+
+export const THREAD_UPSERT_SQL = `${THREAD_INSERT_SQL} ${ON_CONFLICT_SQL}`;
+
+/** The same for a thread that is still there; its id is the last parameter again. A late write never brings a deleted thread back. */
+export const THREAD_UPDATE_SQL = `INSERT INTO threads (${COLUMN_NAMES.join(', ')}) SELECT ${COLUMN_NAMES.map(() => '?').join(', ')}
+  WHERE EXISTS (SELECT 1 FROM threads WHERE id = ?) ${ON_CONFLICT_SQL}`;
 
 /** The values of `THREAD_INSERT_SQL` and `THREAD_UPSERT_SQL`. */
 export function threadUpsertParams(thread: Thread): SqlValue[] {
@@ -274,12 +281,6 @@ export function serializeAuthoredWorkKinds(kinds: readonly AuthoredWorkKind[]): 
 
 export function withAuthoredWorkKind(kinds: readonly AuthoredWorkKind[] | undefined, kind: AuthoredWorkKind): AuthoredWorkKind[] {
   return orderAuthoredWorkKinds([...(kinds ?? []), kind]);
-}
-
-/** The same record without its undefined members: pages tell a missing field from one that is there. */
-export function withoutAbsent<T extends object>(record: { [K in keyof T]: T[K] | undefined }): T;
-export function withoutAbsent(record: object): object {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string';

@@ -4,6 +4,8 @@ import type { ScopeBoard, ThreadCapacity } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadCapacityCandidate } from '../database/repositories/thread-repo.ts';
 
+export type { ThreadCapacityCandidate } from '../database/repositories/thread-repo.ts';
+
 /** Every scope without a bucket of its own, the Default scope included, shares this one. */
 export const REGULAR_BUCKET = '__regular_bucket__';
 

@@ -2,9 +2,10 @@ import { BUSY_THREAD_STATUSES, canMarkThreadUnread } from '../../../lib/thread-s
 import type { Row, SqlValue, StatementExecutor, WorkerQueryResult, WorkerReadOptions, WorkerWriteResult } from '../../../lib/types/database.ts';
 import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
 import type { AuthoredWorkKind, Thread, ThreadContextUsage } from '../../../lib/types/thread.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { ledgerContextUsageSql } from '../thread-context-usage-sql.ts';
 import {
-  THREAD_INSERT_SQL, THREAD_UPSERT_SQL, parseAuthoredWorkKinds, rowToThread, serializeAuthoredWorkKinds, threadUpsertParams, withAuthoredWorkKind, withoutAbsent,
+  THREAD_INSERT_SQL, THREAD_UPDATE_SQL, THREAD_UPSERT_SQL, parseAuthoredWorkKinds, rowToThread, serializeAuthoredWorkKinds, threadUpsertParams, withAuthoredWorkKind,
 } from '../thread-row.ts';
 import {
   ALL_LISTED, CAPACITY_CANDIDATES_SQL, DRAFTING_THREADS_SQL, ONE_PROJECT, REAL_PROJECTS, USED_HARNESSES_SQL,
@@ -54,6 +55,11 @@ export class ThreadRepo {
 
   async upsertViaWorker(thread: Thread): Promise<void> {
     await this.#write(THREAD_UPSERT_SQL, threadUpsertParams(thread), 'Could not save the thread');
+  }
+
+  /** Writes the whole row of a thread unless it was deleted meanwhile. */
+  async updateViaWorker(thread: Thread): Promise<void> {
+    await this.#write(THREAD_UPDATE_SQL, [...threadUpsertParams(thread), thread.id], 'Could not save the thread');
   }
 
   /** Stores a new thread; fails when its id is taken. */

@@ -1,0 +1,38 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { Log } from '../system/logger.ts';
+
+/** Keeps one deletion per thread in flight; those of different threads run side by side. */
+export class ThreadDeletionCoordinator {
+  readonly #log: Log;
+  readonly #deleting = new Set<string>();
+
+  constructor(log: Log) {
+    this.#log = log;
+  }
+
+  /** Returns at once; the work starts with the next turn of the event loop. */
+  begin(projectId: string, threadId: string, work: () => Promise<void>, onError?: (error: unknown) => void | Promise<void>): void {
+    const key = `${projectId}:${threadId}`;
+    if (this.#deleting.has(key)) return;
+    this.#deleting.add(key);
+    void this.#run(projectId, threadId, work, onError).finally(() => this.#deleting.delete(key));
+  }
+
+  async #run(projectId: string, threadId: string, work: () => Promise<void>, onError?: (error: unknown) => void | Promise<void>): Promise<void> {
+    try {
+      await nextTurn();
+      await work();
+    } catch (error) {
+      this.#log.error('Thread deletion failed', { projectId, threadId, error: textOf(error) });
+      try {
+        await onError?.(error);
+      } catch (listenerError) {
+        this.#log.error('Thread deletion could not be reported', { projectId, threadId, error: textOf(listenerError) });
+      }
+    }
+  }
+}
+
+function textOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,157 @@
+import { mkdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { messageId } from '../../lib/ids.ts';
+import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
+import type { Statement, WorkerWriteResult } from '../../lib/types/database.ts';
+import type { CreateThreadInput, Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { isRecord, validateEntityId } from '../../lib/validation.ts';
+import type { ThreadDatabase } from '../database/repositories/thread-repo.ts';
+import { readJson, writeJson } from '../storage/config-files.ts';
+import type { PrepareThreadOptions } from './thread-creation-service.ts';
+import type { ThreadRows } from './thread-rows.ts';
+
+export interface ForkOrigin {
+  parentThreadId: string;
+  forkedAt: number;
+}
+
+export interface ForkRequest {
+  title: string;
+  /** Cuts the copy behind the turn of this checkpoint. */
+  checkpointId?: string;
+  /** Cuts the copy behind this message. */
+  messageId?: string;
+  targetProjectId?: string;
+}
+
+export interface ThreadForkDependencies {
+  database: ThreadDatabase & { transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult> };
+  rows: ThreadRows;
+  configRoot: string;
+  createThread: (input: CreateThreadInput, options?: PrepareThreadOptions) => Promise<Thread>;
+  deleteThread: (projectId: string, threadId: string) => Promise<void>;
+}
+
+/**
+ * Copies one conversation row under a new id. Parts that name their message are keyed anew; the copy carries none of the
+ * source's costs, session or transport.
+ */
+const COPY_MESSAGE_SQL = `INSERT INTO agent_messages (id, thread_id, role, origin, visibility, parts, search_text, model_id, provider_id, harness_id,
+    thinking_level, references_json, project_references_json, created_at, completed_at, generation_ms, author)
+  SELECT ?1, ?2, role, origin, visibility, (
+      SELECT json_group_array(json(CASE WHEN json_type(part.value, '$.messageID') IS NULL THEN part.value
+        ELSE json_set(part.value, '$.messageID', ?1, '$.id', ?1 || ':' || json_extract(part.value, '$.id')) END))
+      FROM json_each(agent_messages.parts) AS part
+    ), search_text, model_id, provider_id, harness_id,
+    thinking_level, references_json, project_references_json, created_at, completed_at, generation_ms, author
+  FROM agent_messages WHERE id = ?3 AND thread_id = ?4`;
+
+/** Copies a conversation into a new thread that remembers where it came from. */
+export class ThreadForkService {
+  readonly #deps: ThreadForkDependencies;
+  readonly #origins = new Map<string, ForkOrigin | undefined>();
+
+  constructor(deps: ThreadForkDependencies) {
+    this.#deps = deps;
+  }
+
+  async forkThread(projectId: string, threadId: string, request: ForkRequest): Promise<Thread> {
+    const { rows, createThread, deleteThread, database } = this.#deps;
+    const source = rows.requireOwnedThread(projectId, threadId);
+    const messageIds = await this.#messagesToCopy(threadId, request);
+    // Making room must not delete the conversation that is about to be copied.
+    const fork = await createThread(forkInput(source, request), { keepIds: [threadId] });
+    try {
+      const copied = await database.transactionViaWorker(messageIds.map((id) => ({ sql: COPY_MESSAGE_SQL, params: [messageId(), fork.id, id, threadId] })));
+      if (!copied.ok) throw new Error(copied.error);
+      await this.#writeOrigin(fork, { parentThreadId: threadId, forkedAt: Date.now() });
+    } catch (error) {
+      await deleteThread(fork.projectId, fork.id).catch(() => undefined);
+      throw error;
+    }
+    return fork;
+  }
+
+  /** Where the thread was forked from; nothing for one that was not forked. */
+  async readForkOrigin(projectId: string, threadId: string): Promise<ForkOrigin | undefined> {
+    const key = `${projectId}/${threadId}`;
+    if (!this.#origins.has(key)) this.#origins.set(key, parseForkOrigin(await readJson(this.#originPath(projectId, threadId)).catch(() => null)));
+    return this.#origins.get(key);
+  }
+
+  async #writeOrigin(fork: Thread, origin: ForkOrigin): Promise<void> {
+    const path = this.#originPath(fork.projectId, fork.id);
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+    await writeJson(path, origin);
+    this.#origins.set(`${fork.projectId}/${fork.id}`, origin);
+  }
+
+  #originPath(projectId: string, threadId: string): string {
+    return join(
+      this.#deps.configRoot, 'projects', validateEntityId(projectId, 'Project ID'), 'threads', validateEntityId(threadId, 'Thread ID'), 'branches', 'origin.json',
+    );
+  }
+
+  /** The conversation's rows in their order, up to the cut. */
+  async #messagesToCopy(threadId: string, { checkpointId, messageId: lastId }: ForkRequest): Promise<string[]> {
+    const { database } = this.#deps;
+    const rows = database.all<{ id: string; created_at: number }>(
+      'SELECT id, created_at FROM agent_messages WHERE thread_id = ? AND session_id IS NULL ORDER BY created_at, id', threadId,
+    );
+    if (lastId !== undefined) {
+      const last = rows.findIndex(({ id }) => id === lastId);
+      if (last === -1) throw new Error('The message to fork from is not part of this thread');
+      return rows.slice(0, last + 1).map(({ id }) => id);
+    }
+    if (checkpointId === undefined) return rows.map(({ id }) => id);
+    const checkpoint = database.get<{ completedAt: number | null }>(
+      "SELECT json_extract(data, '$.completedAt') AS completedAt FROM turn_checkpoints WHERE turn_id = ? AND thread_id = ?", checkpointId, threadId,
+    );
+    if (!checkpoint) throw new Error('The checkpoint to fork from is not part of this thread');
+    const end = checkpoint.completedAt ?? Number.POSITIVE_INFINITY;
+    return rows.filter((row) => row.created_at <= end).map(({ id }) => id);
+  }
+}
+
+/** A fork works where its source does, with the same model; another project gives it a place of its own. */
+function forkInput(source: Thread, { title, targetProjectId }: ForkRequest): CreateThreadInput {
+  const sameProject = targetProjectId === undefined || targetProjectId === source.projectId;
+  return {
+    projectId: targetProjectId ?? source.projectId,
+    providerId: source.providerId,
+    title,
+    titleSource: 'manual',
+    settings: source.settings && forkSettings(source.settings),
+    ...(sameProject && {
+      workingDirectory: source.workingDirectory,
+      scopeBucketId: source.scopeBucketId,
+      boundScope: source.boundScope,
+      assistantId: source.assistantId,
+    }),
+  };
+}
+
+/** What the app noted about the source's own run is not the fork's. */
+function forkSettings({ stoppedByUserAt: _stopped, orvoIntroAskedAt: _asked, implementationBrainstorm: _brainstorm, ...settings }: ThreadSettings): ThreadSettings {
+  return settings;
+}
+
+function parseForkOrigin(value: unknown): ForkOrigin | undefined {
+  if (!isRecord(value) || typeof value.parentThreadId !== 'string' || value.parentThreadId === '') return undefined;
+  return { parentThreadId: value.parentThreadId, forkedAt: typeof value.forkedAt === 'number' ? value.forkedAt : 0 };
+}
+
+/** The same messages under new ids, for a conversation that becomes a thread of its own. */
+export function remapCopiedMessages(messages: readonly AgentMessage[]): AgentMessage[] {
+  return messages.map((message) => {
+    const id = messageId();
+    const rekey = (parts: AgentPart[]) => parts.map((part) => rekeyPart(part, message.id, id));
+    return { ...message, id, parts: rekey(message.parts), ...(message.transportParts && { transportParts: rekey(message.transportParts) }) };
+  });
+}
+
+function rekeyPart(part: AgentPart, oldId: string, newId: string): AgentPart {
+  if (!('messageID' in part)) return part;
+  const id = part.id.includes(oldId) ? part.id.replace(oldId, () => newId) : `${newId}-${part.id}`;
+  return { ...part, id, messageID: newId };
+}

@@ -1,0 +1,241 @@
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import type { CreateThreadInput, Thread } from '../../lib/types/thread.ts';
+import { Database } from '../database/database.ts';
+import { AgentMessageRepo } from '../database/repositories/agent-message-repo.ts';
+import { ScopeManager } from './scope-manager.ts';
+import { ThreadManager } from './thread-manager.ts';
+import type { ThreadManagerOptions } from './thread-manager.ts';
+import type { ThreadTranscripts } from './thread-messages.ts';
+
+const cleanups: (() => Promise<unknown>)[] = [];
+afterEach(async () => {
+  while (cleanups.length > 0) await cleanups.pop()?.();
+});
+
+const silent = { dev: () => {}, info: () => {}, error: () => {} };
+const transcripts = new Proxy({}, { get: () => () => undefined }) as ThreadTranscripts;
+
+async function newFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'threads-'));
+  cleanups.push(() => rm(folder, { recursive: true }));
+  return folder;
+}
+
+async function start(options: Partial<ThreadManagerOptions> = {}, databasePath = ':memory:') {
+  const configRoot = await newFolder();
+  const database = new Database(databasePath, { logger: silent });
+  await database.init();
+  cleanups.push(() => database.close());
+  for (const id of ['p', 'q', 'assistant', 'browser-global']) {
+    database.run('INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 3, 0, 0) ON CONFLICT DO NOTHING', id, id, `/nowhere/${id}`);
+  }
+  const announced: Thread[] = [];
+  const manager = new ThreadManager(database, { configRoot, transcripts, log: silent, onChange: (thread) => announced.push(thread), ...options });
+  const create = (id: string, input: Partial<CreateThreadInput> = {}) => manager.createThread({ id, projectId: 'p', providerId: 'x', title: id, ...input });
+  return { configRoot, database, manager, announced, create };
+}
+
+const ids = (threads: { id: string }[]) => threads.map(({ id }) => id);
+
+test('threads come back after a restart in the order and the state they were left in', async () => {
+  const path = join(await newFolder(), 'app.db');
+  const first = await start({}, path);
+  await first.create('a');
+  await first.create('b');
+  await first.manager.updateThread('p', 'a', { title: 'Renamed', titleSource: 'manual' });
+  await first.manager.setPinned('p', 'a', true);
+  await first.manager.setDraftState('p', 'b', true, '{"text":"half a th"}');
+  const before = await first.manager.listThreads('p');
+  expect(before).toMatchObject([{ id: 'a', title: 'Renamed', pinned: true }, { id: 'b', drafting: true, draftJson: '{"text":"half a th"}' }]);
+  await first.database.close();
+
+  const second = await start({}, path);
+  expect(await second.manager.listThreads('p')).toEqual(before);
+});
+
+test('writes that start together all last, and a late one never brings a deleted thread back', async () => {
+  const { manager, create } = await start();
+  await create('t');
+  await Promise.all([
+    manager.setStatus('p', 't', 'completed', { read: false }),
+    manager.setBranch('p', 't', 'main'),
+    manager.setPinned('p', 't', true),
+    manager.updateSettings('p', 't', { modelId: 'm' }),
+    manager.setSessionId('p', 't', 's', 'h'),
+  ]);
+  expect(await manager.getThread('p', 't')).toMatchObject({
+    status: 'completed', read: false, branch: 'main', pinned: true, settings: { modelId: 'm' }, sessionId: 's', sessionHarnessId: 'h',
+  });
+  const late = manager.updateThread('p', 't', { title: 'late' });
+  await manager.deleteThread('p', 't');
+  await late.catch(() => undefined);
+  expect(await manager.getThread('p', 't')).toBeUndefined();
+  await expect(manager.setStatus('p', 't', 'failed')).rejects.toThrow('Thread not found in project p: t');
+});
+
+test('new settings keep what the app noted, and a running thread keeps its Vantle', async () => {
+  const { manager, create } = await start();
+  await create('t', { settings: { vantleId: 'v', loopMode: false } });
+  await manager.markStoppedByUser('p', 't');
+  await manager.updateSettings('p', 't', { modelId: 'other', vantleId: 'v' });
+  expect(await manager.wasStoppedByUser('p', 't')).toBe(true);
+  await manager.setLoopIteration('p', 't', 4);
+  expect((await manager.updateSettings('p', 't', { vantleId: 'v', loopMode: true })).loopIteration).toBe(0);
+  await manager.setStatus('p', 't', 'executing');
+  await expect(manager.updateSettings('p', 't', { vantleId: 'v', vantlePath: '/x' })).rejects.toThrow('Stop or finish the active turn');
+  await manager.bindVantleCheckout('p', 't', { vantleId: 'v', vantlePath: '/x' });
+  await expect(manager.bindVantleCheckout('p', 't', { vantlePath: '/x' })).rejects.toThrow('Stop or finish the active turn');
+  await manager.clearStoppedByUser('p', 't');
+  expect((await manager.getThread('p', 't'))?.settings).toEqual({ vantleId: 'v', vantlePath: '/x' });
+});
+
+test('pins and bookmarks hold together', async () => {
+  const { manager, create } = await start();
+  for (const id of ['a', 'b', 'c']) {
+    await create(id);
+    expect(await manager.setBookmarked('p', id, true)).toMatchObject({ pinned: true, bookmarked: true });
+  }
+  await manager.setBookmarked('p', 'a', true);
+  await create('d', { assistantGettingStarted: true, coordinatorThreadId: 'a' });
+  await expect(manager.setBookmarked('p', 'd', true)).rejects.toThrow('at most 3 bookmarked');
+  expect(await manager.setPinned('p', 'a', false)).toMatchObject({ pinned: false, bookmarked: false });
+  await expect(manager.setPinned('p', 'd', false)).rejects.toThrow('The knowledge thread stays pinned. Hide it instead.');
+  expect(ids(await manager.ordering.reorderPinned('p', ['b', 'c']))).toEqual(['b', 'c']);
+  expect(ids(await manager.listThreads('p')).slice(0, 2)).toEqual(['b', 'c']);
+});
+
+test('dragged threads keep their place until they are active again', async () => {
+  const { manager, create } = await start();
+  for (const id of ['a', 'b', 'c']) {
+    vi.setSystemTime(Date.now() + 10);
+    await create(id);
+  }
+  expect(ids(await manager.listThreads('p'))).toEqual(['c', 'b', 'a']);
+  await manager.ordering.reorder('p', ['a', 'c', 'b']);
+  expect(ids(await manager.listThreads('p'))).toEqual(['a', 'c', 'b']);
+  vi.setSystemTime(Date.now() + 10);
+  await manager.setStatus('p', 'b', 'completed');
+  expect(ids(await manager.listThreads('p'))).toEqual(['b', 'a', 'c']);
+  vi.useRealTimers();
+});
+
+test('an independent audit needs work to look at, and stays once it started', async () => {
+  const { manager, create, database } = await start({ lifecycles: { isEngaged: async (_project, id) => id === 'planned' } });
+  await create('t');
+  await create('planned');
+  await create('worker', { coordinatorThreadId: 't' });
+  await expect(manager.setIndependentAudit('p', 'worker', true)).rejects.toThrow('not available on orchestration threads');
+  await expect(manager.setIndependentAudit('p', 'planned', true)).rejects.toThrow('excludes Engineering modes   turn them off');
+  await expect(manager.setIndependentAudit('p', 't', true)).rejects.toThrow('once the thread has work');
+  new AgentMessageRepo(database).upsert(message('m1'), 't');
+  await manager.setIndependentAudit('p', 't', true);
+  await expect(manager.updateSettings('p', 't', { loopMode: true })).rejects.toThrow('locked while the independent audit');
+  await manager.updateThread('p', 't', { independentAuditInitialized: true });
+  await expect(manager.setIndependentAudit('p', 't', false)).rejects.toThrow('stays enabled');
+});
+
+test('a full project makes room with its oldest unprotected thread, and refuses when there is none', async () => {
+  const { manager, create } = await start();
+  for (const id of ['a', 'b', 'c']) await create(id);
+  await manager.setStatus('p', 'a', 'executing', { touchActivity: false });
+  const onEviction = vi.fn();
+  const { thread, finalize } = manager.prepareCreateThread({ projectId: 'p', providerId: 'x', title: 'd' }, { onEviction });
+  expect(await manager.getThread('p', thread.id)).toBeUndefined();
+  await finalize();
+  expect(onEviction).toHaveBeenCalledWith({ evictedId: 'b', failedIds: [] });
+  await manager.setPinned('p', 'c', true);
+  await manager.setPinned('p', thread.id, true);
+  await expect(create('e')).rejects.toThrow('every active thread is pinned or in spec status (3/3)');
+  expect(await manager.getThread('p', 'e')).toBeUndefined();
+  expect(await manager.getThreadCapacity('p')).toEqual({ limit: 3, activeCount: 3, pinnedCount: 2, protectedCount: 3, deletableCount: 0, pinnedScopeCount: 0 });
+  await create('worker', { coordinatorThreadId: 'c' });
+});
+
+test("a thread's folder follows its scope, which a running turn holds", async () => {
+  const roots: Record<string, string> = { default: '/home/p' };
+  const { manager, create, database } = await start({ scopeRoots: { resolveCompatibilityRoot: async (_project, scope) => roots[scope] } });
+  const scopes = new ScopeManager(database, silent);
+  const { bucket } = scopes.createBucket('p', { name: 'Side' });
+  scopes.attachManagedRoot('p', bucket.id, {
+    kind: 'worktree', directoryName: 'one', branch: 'b', baseBranch: 'main', baseCommit: 'c', createdAt: 1, environmentMode: 'copy', setup: { state: 'not_run', commands: [] },
+  });
+  roots[bucket.id] = '/trees/one';
+
+  expect(await create('t', { workingDirectory: '/made/up' })).toMatchObject({ workingDirectory: '/home/p' });
+  await manager.setStatus('p', 't', 'executing');
+  await expect(manager.updateThread('p', 't', { scopeBucketId: bucket.id })).rejects.toThrow(
+    `Stop this thread before moving it into "Side": that scope's worktree would replace the project root this run is using.`,
+  );
+  await manager.setStatus('p', 't', 'completed');
+  expect(await manager.updateThread('p', 't', { scopeBucketId: bucket.id })).toMatchObject({ workingDirectory: '/trees/one' });
+  expect(await manager.scopeThreads.countThreadsInScope('p', bucket.id)).toBe(1);
+  expect(await manager.scopeThreads.moveThreadsOutOfScope('p', bucket.id)).toEqual({ moved: 1, evicted: 0 });
+  await expect(manager.updateThread('p', 't', { boundScope: { projectId: 'q', scopeBucketId: 'gone' } })).rejects.toThrow('Scope gone is not on project q');
+});
+
+test('a fork copies the conversation under new ids and knows its parent', async () => {
+  const { manager, create, database } = await start();
+  const messages = new AgentMessageRepo(database);
+  await create('t', { settings: { modelId: 'm', stoppedByUserAt: 3 } });
+  for (const id of ['m1', 'm2', 'm3']) messages.upsert(message(id), 't');
+  await create('b');
+  await create('c');
+  const fork = await manager.forkThread('p', 't', 'Copy', undefined, 'm2');
+  expect(fork).toMatchObject({ title: 'Copy', settings: { modelId: 'm' } });
+  expect(fork.settings).not.toHaveProperty('stoppedByUserAt');
+  const [first, second, ...more] = messages.loadByThread(fork.id);
+  expect(more).toEqual([]);
+  expect(first?.id).not.toBe('m1');
+  expect(first?.parts).toEqual([{ type: 'text', text: 'said m1', messageID: first?.id, id: `${first?.id}:part-m1` }]);
+  expect(second?.createdAt).toBe(2);
+  expect(await manager.readForkOrigin('p', fork.id)).toMatchObject({ parentThreadId: 't' });
+  expect(await manager.readForkOrigin('p', 't')).toBeUndefined();
+  expect(await manager.getThread('p', 't')).toBeDefined();
+});
+
+test('deleting a thread takes its tree, and leaves the assignment a worker took part in', async () => {
+  const order: string[] = [];
+  const onDeleted = vi.fn(async () => {});
+  const { manager, create, database, configRoot } = await start({ onDelete: async (thread) => void order.push(thread.id), onDeleted });
+  await create('lead', { assignmentRole: 'coordinator', assignmentId: 'job' });
+  await create('w1', { assignmentRole: 'worker', assignmentId: 'job', coordinatorThreadId: 'lead' });
+  await create('w2', { assignmentRole: 'worker', assignmentId: 'job', coordinatorThreadId: 'w1' });
+  await create('w3', { assignmentRole: 'worker', assignmentId: 'job', coordinatorThreadId: 'lead' });
+  const capabilities = () => database.all<{ thread_id: string }>('SELECT thread_id FROM assignment_api_capabilities').map((row) => row.thread_id);
+  for (const id of ['lead', 'w1', 'w3']) addRow(database, 'assignment_api_capabilities', { assignment_id: 'job', thread_id: id, role: 'worker' });
+  const folder = join(configRoot, 'projects', 'p', 'threads', 'w3');
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, 'stream.jsonl'), '');
+
+  await expect(manager.deleteThread('q', 'w3')).rejects.toThrow('Thread not found in project q: w3');
+  await manager.deleteThread('p', 'w3');
+  expect(capabilities()).toEqual(['lead', 'w1']);
+  expect(existsSync(folder)).toBe(false);
+  await manager.deleteThread('p', 'lead');
+  expect(order).toEqual(['w3', 'w2', 'w1', 'lead']);
+  expect(capabilities()).toEqual([]);
+  await manager.deleteThread('p', 'lead');
+  expect(onDeleted).toHaveBeenLastCalledWith([{ projectId: 'p', id: 'lead' }]);
+
+  await create('knowledge', { projectId: 'assistant', assistantGettingStarted: true });
+  await create('task', { projectId: 'assistant' });
+  await create('run', { projectId: 'assistant', assistantTaskId: 'task' });
+  await expect(manager.deleteThread('assistant', 'knowledge')).rejects.toThrow('The Getting started thread cannot be deleted.');
+  expect(await manager.deleteAllThreadsInProject('assistant')).toEqual({ swept: 3, unresolved: 0 });
+});
+
+function message(id: string): AgentMessage {
+  return { id, role: 'user', origin: 'user', createdAt: Number(id.slice(1)), parts: [{ type: 'text', text: `said ${id}`, id: `part-${id}`, messageID: id }] };
+}
+
+/** A row with the given columns and something harmless in every other required one. */
+function addRow(database: Database, table: string, values: Record<string, string>): void {
+  const required = database.all<{ name: string; type: string }>(`SELECT name, type FROM pragma_table_info('${table}') WHERE "notnull" = 1 AND dflt_value IS NULL`);
+  const row = { ...Object.fromEntries(required.map(({ name, type }) => [name, type === 'TEXT' ? crypto.randomUUID() : 1])), ...values };
+  database.run(`INSERT INTO ${table} (${Object.keys(row).join(', ')}) VALUES (${Object.keys(row).map(() => '?').join(', ')})`, ...Object.values(row));
+}

@@ -1,0 +1,79 @@
+import type { ThreadStatus } from '../../lib/thread-status.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
+import type { ThreadRows } from './thread-rows.ts';
+
+export interface SetStatusOptions {
+  /** False makes the thread wait for the user's attention. */
+  read?: boolean;
+  /** A sentence for the user. */
+  error?: string;
+  /** Raw detail, such as what a harness wrote. */
+  errorDetail?: string;
+  notify?: boolean;
+  /** False leaves the thread's place in the lists alone. */
+  touchActivity?: boolean;
+}
+
+/** A thread's status, whether the user has seen it, and whether the user stopped it. */
+export class ThreadStatusService {
+  readonly #repo: ThreadRepo;
+  readonly #rows: ThreadRows;
+
+  constructor(repo: ThreadRepo, rows: ThreadRows) {
+    this.#repo = repo;
+    this.#rows = rows;
+  }
+
+  setStatus(projectId: string, threadId: string, status: ThreadStatus, options: SetStatusOptions = {}): Promise<Thread> {
+    return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
+      const now = Date.now();
+      return {
+        ...stored,
+        ...errorFields(status, options, now),
+        ...((status === 'completed' || status === 'failed') && { lastOutcome: status }),
+        status,
+        read: options.read ?? stored.read,
+        lastActivity: options.touchActivity === false ? stored.lastActivity : now,
+        updatedAt: now,
+      };
+    }, { notify: options.notify });
+  }
+
+  /** The caller announces what changed. */
+  async markRead(projectId: string, threadId: string): Promise<Thread | undefined> {
+    return (await this.#rows.exclusive(threadId, () => this.#repo.markReadViaWorker(projectId, threadId)))?.thread;
+  }
+
+  async markUnread(projectId: string, threadId: string): Promise<Thread | undefined> {
+    return (await this.#rows.exclusive(threadId, () => this.#repo.markUnreadViaWorker(projectId, threadId)))?.thread;
+  }
+
+  /** Keeps every automatic resume away until the user prompts again, across restarts. */
+  async markStoppedByUser(projectId: string, threadId: string): Promise<void> {
+    await this.#changeSettings(projectId, threadId, (settings) => ({ ...settings, stoppedByUserAt: Date.now() }));
+  }
+
+  async clearStoppedByUser(projectId: string, threadId: string): Promise<void> {
+    await this.#changeSettings(projectId, threadId, ({ stoppedByUserAt, ...settings }) => (stoppedByUserAt === undefined ? undefined : settings));
+  }
+
+  async wasStoppedByUser(projectId: string, threadId: string): Promise<boolean> {
+    const thread = await this.#rows.getOwnedThreadViaWorker(projectId, threadId);
+    return thread?.settings?.stoppedByUserAt !== undefined;
+  }
+
+  #changeSettings(projectId: string, threadId: string, edit: (settings: ThreadSettings) => ThreadSettings | undefined): Promise<Thread> {
+    return this.#rows.change(projectId, threadId, (stored) => {
+      const settings = edit(stored.settings ?? {});
+      return settings ? { ...stored, settings, updatedAt: Date.now() } : stored;
+    });
+  }
+}
+
+/** The sentence leads, since lists show the first line alone. A new failure without a text doesn't keep an older one's. */
+function errorFields(status: ThreadStatus, { error, errorDetail }: SetStatusOptions, now: number): Pick<Thread, 'lastError' | 'lastErrorAt'> | undefined {
+  const parts = [error?.trim(), errorDetail?.trim()].filter(Boolean);
+  if (parts.length > 0) return { lastError: [...new Set(parts)].join('\n'), lastErrorAt: now };
+  return status === 'failed' ? { lastError: undefined, lastErrorAt: now } : undefined;
+}
