@@ -1,0 +1,133 @@
+import { assertEnum, validateBoolean, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
+import { optional, recordOf } from './fields.ts';
+
+export const MAX_COMMIT_MESSAGE_LENGTH = 65_536;
+export const PULL_STRATEGIES = ['merge', 'rebase', 'ff-only'] as const;
+export type PullStrategy = (typeof PULL_STRATEGIES)[number];
+/** `from` brings the peer's work into this checkout, `to` folds this checkout's work into the peer. */
+export const SYNC_DIRECTIONS = ['from', 'to'] as const;
+export type SyncDirection = (typeof SYNC_DIRECTIONS)[number];
+/** Others can start programs or read local files. */
+const GIT_URL_SCHEMES = new Set(['https', 'http', 'ssh', 'git']);
+
+export type SyncPeer =
+  | { kind: 'root' }
+  | { kind: 'worktree'; scopeBucketId: string }
+  | { kind: 'branch'; branch: string };
+
+export function validateBranchName(value: unknown, label = 'Branch name'): string {
+  return refName(value, label);
+}
+
+export function validateRemoteName(value: unknown): string {
+  return refName(value, 'Remote name');
+}
+
+/** A path inside the repository, whichever way its separators are written. */
+export function validateGitRelativePath(value: unknown, label = 'Git file path'): string {
+  const path = validateBoundedString(value, label, 1, 4_096);
+  if (/\p{Cc}/u.test(path)) throw new TypeError(`${label} must not contain control characters`);
+  const portable = path.replaceAll('\\', '/');
+  if (/^([A-Za-z]:)?\//.test(portable) || portable.split('/').includes('..')) {
+    throw new TypeError(`${label} must not escape the repository root`);
+  }
+  return path;
+}
+
+export function validateCommitMessage(value: unknown): string {
+  if (typeof value !== 'string') throw new TypeError('Commit message must be a string');
+  if (value === '' || value.length > MAX_COMMIT_MESSAGE_LENGTH || value.includes('\0')) {
+    throw new TypeError(`Commit message must be between 1 and ${MAX_COMMIT_MESSAGE_LENGTH} characters`);
+  }
+  return value.replaceAll('\r\n', '\n');
+}
+
+/** The limit is that of the conflicted file, so whatever the editor took can be written back. */
+export function validateConflictResolutionContent(value: unknown, maximumBytes: number): string {
+  if (typeof value !== 'string' || value.includes('\0')) {
+    throw new TypeError('Conflict resolution must be a string without NUL characters');
+  }
+  if (Buffer.byteLength(value) > maximumBytes) throw new TypeError(`Conflict resolution must be at most ${maximumBytes} bytes`);
+  return value.replaceAll('\r\n', '\n');
+}
+
+export function validateGitIdentity(value: unknown): { name: string; email: string } {
+  const identity = recordOf(value, 'Git identity', ['name', 'email']);
+  return {
+    name: validateBoundedString(identity['name'], 'Git identity name', 1, 256),
+    email: validateBoundedString(identity['email'], 'Git identity email', 1, 256),
+  };
+}
+
+export function validateRemoteUrl(value: unknown): string {
+  const url = validateBoundedString(value, 'Remote URL', 1, 4_096);
+  // Git would read a leading "-" as an option, and some of its options run programs.
+  if (url.startsWith('-') || (!url.includes(':') && !url.startsWith('/'))) throw new TypeError('Remote URL must be a valid git remote URL');
+  const scheme = /^([a-z][a-z0-9+.-]*):/i.exec(url)?.[1];
+  if (scheme !== undefined && !GIT_URL_SCHEMES.has(scheme.toLowerCase())) throw new TypeError(`Remote URL scheme "${scheme}" is not supported`);
+  if (/[\r\n]/.test(url)) throw new TypeError('Remote URL must not contain control characters');
+  return url;
+}
+
+export function validatePushOptions(value: unknown): { setUpstream: boolean; remote?: string; branch?: string } {
+  const options = recordOf(value, 'Push options', ['setUpstream', 'remote', 'branch']);
+  return {
+    setUpstream: validateBoolean(options['setUpstream'], 'Set upstream'),
+    ...optional(options, 'remote', validateRemoteName),
+    ...optional(options, 'branch', (branch) => validateBranchName(branch, 'Push branch')),
+  };
+}
+
+export function validatePullIntegrateOptions(value: unknown): { strategy: PullStrategy; remote?: string; branch?: string } {
+  const options = recordOf(value, 'Pull integrate options', ['strategy', 'remote', 'branch']);
+  return {
+    strategy: assertEnum(options['strategy'], PULL_STRATEGIES, 'pull strategy'),
+    ...optional(options, 'remote', validateRemoteName),
+    ...optional(options, 'branch', (branch) => validateBranchName(branch, 'Pull branch')),
+  };
+}
+
+export function validateSyncWithOptions(value: unknown): { direction: SyncDirection; strategy: PullStrategy; peer: SyncPeer } {
+  const options = recordOf(value, 'Sync options', ['direction', 'strategy', 'peer']);
+  return {
+    direction: assertEnum(options['direction'], SYNC_DIRECTIONS, 'sync direction'),
+    strategy: assertEnum(options['strategy'], PULL_STRATEGIES, 'pull strategy'),
+    peer: validateSyncPeer(options['peer']),
+  };
+}
+
+/** The fields allowed depend on the kind, so that a scope and a branch never arrive together. */
+export function validateSyncPeer(value: unknown): SyncPeer {
+  const { kind } = recordOf(value, 'Sync peer', ['kind', 'scopeBucketId', 'branch']);
+  switch (assertEnum(kind, ['root', 'worktree', 'branch'], 'sync peer kind')) {
+    case 'root':
+      recordOf(value, 'Sync peer', ['kind']);
+      return { kind: 'root' };
+    case 'worktree': {
+      const { scopeBucketId } = recordOf(value, 'Sync peer', ['kind', 'scopeBucketId']);
+      return { kind: 'worktree', scopeBucketId: validateEntityId(scopeBucketId, 'Scope bucket ID') };
+    }
+    case 'branch': {
+      const { branch } = recordOf(value, 'Sync peer', ['kind', 'branch']);
+      return { kind: 'branch', branch: validateBranchName(branch, 'Sync branch') };
+    }
+  }
+}
+
+export function validateStashId(value: unknown): string | undefined {
+  if (value === undefined || value === null) return undefined;
+  if (typeof value !== 'string' || value.length > 64) throw new TypeError('Stash id must be a string of at most 64 characters');
+  const id = value.trim();
+  if (!/^stash@\{\d+\}$/.test(id)) throw new TypeError('Stash id must look like stash@{0}');
+  return id;
+}
+
+/** What git takes as the name of a branch or remote, and never as an option. */
+function refName(value: unknown, label: string): string {
+  const name = validateBoundedString(value, label, 1, 250);
+  const valid = !/[\p{Cc} ~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[./]$/u.test(name)
+    && name !== '@'
+    && name.split('/').every((part) => !part.startsWith('.') && !part.endsWith('.lock'));
+  if (!valid) throw new TypeError(`${label} is not a valid git name`);
+  return name;
+}

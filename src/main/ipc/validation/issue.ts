@@ -1,0 +1,34 @@
+import { ISSUE_LIST_FILTERS, ISSUE_LIST_SORTS, type IssueListFilter } from '../../../lib/github-lists.ts';
+import { assertEnum, validateBoundedString } from '../../../lib/validation.ts';
+import { optional, recordOf } from './fields.ts';
+import { listCursor, markdown, validatePrAssigneeLogins, validatePrLabelNames, type GitHubListRequest } from './pull-request.ts';
+
+export interface NewIssueInput {
+  title: string;
+  body?: string;
+  labels?: string[];
+  assignees?: string[];
+}
+
+export function validateIssueTitle(value: unknown): string {
+  return validateBoundedString(value, 'Issue title', 1, 256);
+}
+
+export function validateNewIssueInput(value: unknown): NewIssueInput {
+  const input = recordOf(value, 'New issue', ['title', 'body', 'labels', 'assignees']);
+  return {
+    title: validateIssueTitle(input['title']),
+    ...optional(input, 'body', (body) => markdown(body, 'Issue body', 65_536)),
+    ...optional(input, 'labels', validatePrLabelNames),
+    ...optional(input, 'assignees', validatePrAssigneeLogins),
+  };
+}
+
+export function validateIssueListRequest(value: unknown): GitHubListRequest<IssueListFilter> {
+  const request = recordOf(value, 'Issue list request', ['filter', 'sort', 'cursor']);
+  return {
+    filter: assertEnum(request['filter'], ISSUE_LIST_FILTERS, 'issue list filter'),
+    sort: assertEnum(request['sort'], ISSUE_LIST_SORTS, 'issue list sort'),
+    cursor: listCursor(request['cursor'], 'Issue list cursor'),
+  };
+}
