@@ -1,0 +1,130 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { chromium, type Browser, type Page } from 'playwright-core';
+
+const projectRoot = join(import.meta.dirname, '..');
+const PAGE_ORIGIN = 'https://app.reroruv.invalid';
+const START_LIMIT_MS = 30_000;
+
+/** A home folder of its own, which outlives restarts of the app in it. */
+export class TestHome {
+  readonly folder = mkdtempSync(join(tmpdir(), 'reroruv-home-'));
+  readonly configRoot = join(this.folder, '.config/hollowmere/reroruv');
+  readonly profile = join(this.configRoot, 'dev-browser-profile');
+
+  /** A folder that a person could open as a project. */
+  makeFolder(name: string): string {
+    const path = join(this.folder, name);
+    mkdirSync(path, { recursive: true });
+    return path;
+  }
+
+  [Symbol.dispose](): void {
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+export interface StartOptions {
+  /** What dialogs answer, one after the other, instead of appearing. */
+  dialogAnswers?: unknown[];
+  environment?: Record<string, string>;
+  /** An X display to draw real windows on. */
+  display?: string;
+}
+
+/** The app in a process of its own, with a hand on its window. */
+export class RunningApp {
+  readonly process: ChildProcess;
+  readonly page: Page;
+  readonly #browser: Browser;
+  readonly #output: string[];
+
+  private constructor(process: ChildProcess, browser: Browser, page: Page, output: string[]) {
+    this.process = process;
+    this.#browser = browser;
+    this.page = page;
+    this.#output = output;
+  }
+
+  static async start(home: TestHome, options: StartOptions = {}): Promise<RunningApp> {
+    const portFile = join(home.profile, 'DevToolsActivePort');
+    rmSync(portFile, { force: true });
+    const { child, output } = launch(home, options);
+    try {
+      const endpoint = await waitFor(() => {
+        if (child.exitCode !== null) throw new Error(`The app ended with code ${child.exitCode}`);
+        if (!existsSync(portFile)) return undefined;
+        const [port, path] = readFileSync(portFile, 'utf8').split('\n');
+        return port && path ? `ws://127.0.0.1:${port}${path}` : undefined;
+      });
+      const browser = await chromium.connectOverCDP(endpoint, { noDefaults: true });
+      const page = await waitFor(() => browser.contexts()[0]?.pages().find((each) => each.url().startsWith(PAGE_ORIGIN)));
+      // Without a listener the test client would answer the page's close question beside the app.
+      page.on('dialog', () => {});
+      return new RunningApp(child, browser, page, output);
+    } catch (error) {
+      child.kill('SIGKILL');
+      throw new Error(`${error instanceof Error ? error.message : String(error)}\n${output.join('')}`, { cause: error });
+    }
+  }
+
+  get output(): string {
+    return this.#output.join('');
+  }
+
+  /** Ends the app as the system does at log-out, and answers its exit code. */
+  async stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
+    this.process.kill(signal);
+    if (this.process.exitCode === null && this.process.signalCode === null) await once(this.process, 'exit');
+    await this.#browser.close().catch(() => undefined);
+    return this.process.exitCode;
+  }
+
+  async screenshot(name: string): Promise<void> {
+    const folder = join(projectRoot, 'test-results');
+    mkdirSync(folder, { recursive: true });
+    await this.page.screenshot({ path: join(folder, `${name}.png`) });
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    await this.stop('SIGKILL');
+  }
+}
+
+/** Starts the app without waiting for its window. */
+export function launch(home: TestHome, { dialogAnswers = [], environment = {}, display }: StartOptions = {}): { child: ChildProcess; output: string[] } {
+  const answers = join(home.folder, 'dialog-answers.json');
+  writeFileSync(answers, JSON.stringify(dialogAnswers));
+  const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, DBUS_SESSION_BUS_ADDRESS: _bus, ...inherited } = process.env;
+  const temporary = join(home.folder, 'tmp');
+  mkdirSync(temporary, { recursive: true });
+  const child = spawn(process.execPath, [join(projectRoot, 'out/main/entry.js')], {
+    cwd: home.folder,
+    env: {
+      ...inherited, HOME: home.folder, TMPDIR: temporary,
+      XDG_CONFIG_HOME: join(home.folder, '.config'), XDG_CACHE_HOME: join(home.folder, '.cache'), XDG_DATA_HOME: join(home.folder, '.local/share'),
+      PATH: [join(projectRoot, 'node_modules/.bin'), process.env['PATH']].join(delimiter),
+      RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0', RERORUV_TEST_DIALOG_ANSWERS: answers,
+      ...(display && { DISPLAY: display }), ...environment,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  const output: string[] = [];
+  child.stdout?.on('data', (data: Buffer) => output.push(data.toString()));
+  child.stderr?.on('data', (data: Buffer) => output.push(data.toString()));
+  return { child, output };
+}
+
+export async function waitFor<T>(look: () => T | undefined | Promise<T | undefined>, limitMs = START_LIMIT_MS): Promise<T> {
+  const end = Date.now() + limitMs;
+  for (;;) {
+    const found = await look();
+    if (found !== undefined) return found;
+    if (Date.now() > end) throw new Error(`Waited ${limitMs} ms for nothing`);
+    await pause(20);
+  }
+}
