@@ -79,6 +79,8 @@ export interface MessagesResult<Message> {
   error?: string;
 }
 
+export type TranscriptExport = { ok: true; path: string } | { ok: false; error: string };
+
 /** Bounded reads on the workers, with the main thread's connection to fall back on. */
 export class DatabaseQueries {
   readonly #host: QueryHost;
@@ -134,6 +136,13 @@ export class DatabaseQueries {
     if (answer?.ok) return answer.result;
     this.#logFallback('delta sync', answer);
     return runProviderDeltaSync(this.#host.primary, threadId, sessionId, messages);
+  }
+
+  async exportTranscript(threadId: string, includeTrace: boolean, destinationPath: string): Promise<TranscriptExport> {
+    const worker = this.#maintenanceWorker();
+    if (!worker) return { ok: false, error: 'no maintenance worker' };
+    const answer = await worker.exportTranscript(threadId, includeTrace, destinationPath);
+    return answer.ok ? { ok: true, path: answer.path } : { ok: false, error: answer.error };
   }
 
   #decodeOnPrimary<Message>(sql: string, params: SqlValue[], maxRows: number, decode: (rows: Row[]) => Message[]): MessagesResult<Message> {

@@ -1,10 +1,11 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import { Database } from './database.ts';
 import { DatabaseMaintenance } from './database-maintenance.ts';
 import type { WorkerOutcome } from './worker-protocol.ts';
@@ -60,6 +61,25 @@ describe('the database with its workers', () => {
   it('numbers history entries one by one, however many arrive together', async () => {
     const appended = await Promise.all(['a', 'b', 'c'].map(id => database.appendHistoryViaWorker(id, 't', 'user', id, undefined, 1)));
     expect(appended).toEqual([1, 2, 3].map(sequence => ({ ok: true, sequence })));
+  });
+
+  it('copies a transcript into a thread and decodes its messages on the worker, leaving out what is damaged', async () => {
+    addThread('t');
+    const message = (id: string, role: 'user' | 'assistant', text: string, createdAt: number): AgentMessage => (
+      { id, role, origin: 'provider', visibility: 'conversation', parts: [{ type: 'text', id: `${id}-0`, messageID: id, text }], createdAt });
+    const outcome = await database.syncProviderDeltasViaWorker('t', 's', [message('a', 'user', 'Hello', 1), message('b', 'assistant', 'Hi', 2), message('c', 'user', 'x', 3)]);
+    expect(outcome).toMatchObject({ applied: 3, noop: false });
+    database.run("UPDATE agent_messages SET parts = '{' WHERE id = 'c'");
+    const read = await database.queryMessagesViaWorker('SELECT * FROM agent_messages ORDER BY created_at', [], 10);
+    expect(read).toMatchObject({ ok: true, truncated: false, messages: [{ id: 'a' }, { id: 'b', parts: [{ text: 'Hi' }] }] });
+    const prompts = await database.queryUserMessagesViaWorker("SELECT id, parts, created_at FROM agent_messages WHERE role = 'user'", [], 10);
+    expect(prompts).toMatchObject({ ok: true, messages: [{ id: 'a', content: 'Hello' }] });
+    expect(lines.filter(line => line.includes('falling back'))).toEqual([]);
+    const destination = join(folder, 'exports', 'talk.md');
+    expect(await database.exportTranscriptViaWorker('t', false, destination)).toEqual({ ok: true, path: destination });
+    expect(readFileSync(destination, 'utf8')).toMatch(/Hello[^]*Hi/);
+    expect(await database.exportTranscriptViaWorker('nobody', false, destination)).toEqual({ ok: false, error: 'no conversation to export' });
+    expect(lines.filter(line => line.includes('message c cannot be read'))).toHaveLength(3);
   });
 
   it('fills the search mirror of a file that has none, and triggers keep it in step', async () => {

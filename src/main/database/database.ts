@@ -12,7 +12,7 @@ import { DatabaseConnection, errorText } from './database-connection.ts';
 import { DatabaseMaintenance } from './database-maintenance.ts';
 import type { RestoreResult, SizeTelemetry } from './database-maintenance.ts';
 import { DatabaseAsyncReads, DatabaseQueries } from './database-reads.ts';
-import type { MessagesResult } from './database-reads.ts';
+import type { MessagesResult, TranscriptExport } from './database-reads.ts';
 import { DatabaseWrites } from './database-writes.ts';
 import { AgentMessageSearchMirror } from './message-search-mirror.ts';
 import { applyDatabaseSchema, runLedgerMigrations } from './migrations/schema-upgrade.ts';
@@ -140,6 +140,10 @@ export class Database implements StatementExecutor {
   /** Copies a harness's transcript into the thread. Throws when even the main thread's connection can't. */
   syncProviderDeltasViaWorker(threadId: string, sessionId: string, messages: AgentMessage[]): Promise<ProviderDeltaOutcome> {
     return this.#queries.syncProviderDeltas(threadId, sessionId, messages);
+  }
+
+  exportTranscriptViaWorker(threadId: string, includeTrace: boolean, destinationPath: string): Promise<TranscriptExport> {
+    return this.#queries.exportTranscript(threadId, includeTrace, destinationPath);
   }
 
   executeViaWorker(sql: string, params: SqlValue[] = [], options: WorkerWriteOptions = {}): Promise<WorkerWriteResult> {

@@ -23,16 +23,17 @@ export interface WorkerThread {
   on(event: 'message', listener: (message: WorkerMessage) => void): unknown;
   on(event: 'error', listener: (error: unknown) => void): unknown;
   on(event: 'exit', listener: (code: number) => void): unknown;
+  /** Whether the thread keeps the process alive. */
+  ref(): void;
+  unref(): void;
   terminate(): Promise<unknown>;
 }
 
 export type CreateWorker = (startData: WorkerStartData) => WorkerThread;
 
-export const createDatabaseWorkerThread: CreateWorker = workerData => {
-  const thread = new Worker(entryUrl('./database/database-worker.ts'), { workerData, name: 'database' });
-  thread.unref();
-  return thread;
-};
+export const createDatabaseWorkerThread: CreateWorker = workerData => (
+  new Worker(entryUrl('./database/database-worker.ts'), { workerData, name: 'database' })
+);
 
 interface Entry {
   id: number;
@@ -70,6 +71,7 @@ export class DatabaseWorker {
     if (this.#thread) return;
     try {
       const thread = this.#createWorker(this.#startData);
+      thread.unref();
       const exited = Promise.withResolvers<void>();
       thread.on('message', message => this.#handleMessage(message));
       thread.on('error', error => {
@@ -175,6 +177,10 @@ export class DatabaseWorker {
     return this.request({ kind: 'sync-provider-deltas', threadId, sessionId, messages });
   }
 
+  exportTranscript(threadId: string, includeTrace: boolean, destinationPath: string) {
+    return this.request({ kind: 'export-transcript', threadId, includeTrace, destinationPath });
+  }
+
   execute(sql: string, params: SqlValue[], lane?: WorkerLane) {
     return this.request({ kind: 'execute', sql, params, lane });
   }
@@ -224,6 +230,8 @@ export class DatabaseWorker {
       entry.began = performance.now();
       this.#inFlight = entry;
       try {
+        // An idle thread lets the process end, one that owes an answer does not.
+        this.#thread.ref();
         this.#thread.postMessage({ type: 'request', id: entry.id, request: entry.request } satisfies RequestMessage);
       } catch (error) {
         this.#inFlight = undefined;
@@ -241,6 +249,7 @@ export class DatabaseWorker {
     if (entry?.id !== message.id) return;
     this.#reportSlowJob(entry);
     this.#inFlight = undefined;
+    if (entry.request.kind !== 'shutdown') this.#thread?.unref();
     if (entry.lane === 'interactive') this.#lastInteractiveActivityAt = Date.now();
     entry.complete(message.result);
     this.#pump();

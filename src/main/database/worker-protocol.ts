@@ -54,6 +54,7 @@ export interface WorkerOperations {
   'query-messages': { request: Query & { includeTransport: boolean }; answer: { messages: AgentMessage[]; truncated: boolean } };
   'query-user-messages': { request: Query; answer: { messages: UserMessageSummary[]; truncated: boolean } };
   'sync-provider-deltas': { request: { threadId: string; sessionId: string; messages: AgentMessage[] }; answer: { result: ProviderDeltaOutcome } };
+  'export-transcript': { request: { threadId: string; includeTrace: boolean; destinationPath: string }; answer: { path: string } };
   execute: { request: { sql: string; params: SqlValue[]; lane?: WorkerLane }; answer: object };
   transaction: { request: { statements: Statement[]; lane?: WorkerLane }; answer: object };
   'history-append': { request: HistoryAppend; answer: { sequence: number } };

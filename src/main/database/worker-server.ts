@@ -7,6 +7,7 @@ import { backupTo, checkpoint, deleteExpiredRows, fts, integrity, probeHealth, r
 import type { MaintainedFile } from './maintenance-operations.ts';
 import { runProviderDeltaSync } from './provider-delta-sync.ts';
 import { runHistoryAppend } from './repositories/history-repo.ts';
+import { exportTranscript } from './transcript-export.ts';
 import type { WorkerAnswer, WorkerKind, WorkerOutcome, WorkerRequest, WorkerStartData } from './worker-protocol.ts';
 
 /** Answers requests on a connection of its own, which opens with the first request that needs it. */
@@ -56,6 +57,8 @@ export class WorkerServer {
       }
       case 'sync-provider-deltas':
         return { ok: true, result: runProviderDeltaSync(this.#executor(), request.threadId, request.sessionId, request.messages) };
+      case 'export-transcript':
+        return exportTranscript(this.#executor(), request, this.#reportDamagedRow);
       case 'execute':
         this.#executor().run(request.sql, ...request.params);
         return { ok: true };
