@@ -1,5 +1,6 @@
 import type { AppConfig } from '../types/app-config.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
+import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
 import type { Thread } from '../types/thread.ts';
 import { channel, type CallOf } from './channel.ts';
 
@@ -70,15 +71,15 @@ export const appEvents = {
   'notification:playSound': channel(),
   'notification:threadClicked': channel<(options: { projectId: string; threadId: string; temporaryChatId?: string }) => void>(),
   'notification:permissionChanged': channel(),
-  'openWith:paths': channel<(openedPath: unknown[]) => void>(),
+  'openWith:paths': channel<(paths: OpenedPath[]) => void>(),
   'orchestration:dispatched': channel<(options: { threadId: string; count: number }) => void>(),
-  'project:deletionProgress': channel(),
+  'project:deletionProgress': channel<(progress: ProjectDeletionProgress) => void>(),
   'projectActions:changed': channel<(projectId: string, actions: unknown[]) => void>(),
   'projectFiles:ideProgress': channel<(options: { serverId: string; name: string; root: unknown; token: string; kind: unknown; title?: string; message?: string; percentage?: number }) => void>(),
   'providerAccounts:oauthEvent': channel<(oAuthLoginEvent: unknown) => void>(),
   'providers:status': channel<(harnessDetectionRows: HarnessDetectionRow[]) => void>(),
   'scope:agentConfirmation': channel<(scopeConfirmationRequest: unknown) => void>(),
-  'scope:boardChanged': channel<(projectId: string, scopeBucketId: string) => void>(),
+  'scope:boardChanged': channel<(projectId: string, scopeBucketId?: string) => void>(),
   'scope:worktree:progress': channel<(options: { projectId: string; scopeBucketId: string; stage: unknown; detail?: string; origin?: string; title?: string }) => void>(),
   'screenshot:captured': channel(),
   'search:progress': channel(),

@@ -1,3 +1,4 @@
+import type { GitCloneHandoff } from '../types/project.ts';
 import { channel } from './channel.ts';
 
 export const invokeGitContract = {
@@ -22,7 +23,7 @@ export const invokeGitContract = {
   'git:getCredentialStatus': channel(),
   'git:setCredential': channel(),
   'git:removeCredential': channel(),
-  'git:cloneHandoff': channel(),
+  'git:cloneHandoff': channel<(input: { url: string; destination?: string }) => GitCloneHandoff>(),
   'git:status': channel(),
   'git:diff': channel(),
   'git:stage': channel(),

@@ -1,5 +1,8 @@
-import type { CreateProjectInput, Project } from '../types/project.ts';
-import type { ScopeBoard, ScopeTarget, ScopeWorktreeDefaults, ScopeWorktreeHealth } from '../types/scope.ts';
+import type { CustomIconImage } from '../custom-icon.ts';
+import type { CreateProjectInput, OpenedPath, Project, UpdateProjectInput } from '../types/project.ts';
+import type {
+  ScopeAppearancePatch, ScopeBoard, ScopeBucket, ScopeCollapsePatch, ScopeCreateInput, ScopeTarget, ScopeWorktreeDefaults, ScopeWorktreeHealth, ThreadCapacity,
+} from '../types/scope.ts';
 import { channel } from './channel.ts';
 
 export const invokeProjectContract = {
@@ -7,17 +10,17 @@ export const invokeProjectContract = {
     projectId: string, path: string, scopeBucketId?: string, threadId?: string,
   ) => { url: string; directory: string; entryFile?: unknown }>(),
   'openWith:openPaths': channel<(paths: string[]) => void>(),
-  'openWith:consumePending': channel<() => unknown>(),
+  'openWith:consumePending': channel<() => OpenedPath[]>(),
   'project:list': channel<() => Project[]>(),
   'project:get': channel<(projectId: string) => Project | null>(),
-  'project:update': channel<(projectId: string, patch: unknown) => Project>(),
+  'project:update': channel<(projectId: string, patch: UpdateProjectInput) => Project>(),
   'project:search': channel<(query: string, limit?: number) => Project[]>(),
   'project:openInEditor': channel<(projectId: string) => void>(),
   'project:create': channel<(input: CreateProjectInput) => Project>(),
   'project:findByPath': channel<(path: string) => Project | null>(),
   'project:reorder': channel<(orderedIds: string[]) => Project[]>(),
   'project:setPinned': channel<(projectId: string, pinned: boolean) => Project>(),
-  'project:setIcon': channel<(projectId: string, options: Record<string, unknown>) => Project>(),
+  'project:setIcon': channel<(projectId: string, image: CustomIconImage) => Project>(),
   'project:clearIcon': channel<(projectId: string) => Project>(),
   'project:getIcon': channel<(projectId: string) => string | null>(),
   'project:delete': channel<(projectId: string, deleteFolder?: boolean) => void>(),
@@ -80,11 +83,11 @@ export const invokeProjectContract = {
   'scope:worktree:retrySetup': channel<(target: ScopeTarget, options?: { runSetup: boolean }) => unknown>(),
   'scope:answerConfirmation': channel<(requestId: string, approved: boolean) => void>(),
   'scope:getBoard': channel<(projectId: string) => ScopeBoard>(),
-  'scope:getThreadCapacity': channel<(projectId: string) => unknown>(),
-  'scope:create': channel<(projectId: string, scopeCreateInput: unknown) => { board: unknown; bucket: unknown }>(),
+  'scope:getThreadCapacity': channel<(projectId: string) => ThreadCapacity>(),
+  'scope:create': channel<(projectId: string, scopeCreateInput: ScopeCreateInput) => { board: ScopeBoard; bucket: ScopeBucket }>(),
   'scope:updateLayout': channel<(projectId: string, orderedIds: string[]) => ScopeBoard>(),
-  'scope:updateAppearance': channel<(projectId: string, scopeBucketId: string, patch: unknown) => ScopeBoard>(),
-  'scope:updateCollapse': channel<(projectId: string, scopeBucketId: string, patch: unknown) => ScopeBoard>(),
+  'scope:updateAppearance': channel<(projectId: string, scopeBucketId: string, patch: ScopeAppearancePatch) => ScopeBoard>(),
+  'scope:updateCollapse': channel<(projectId: string, scopeBucketId: string, patch: ScopeCollapsePatch) => ScopeBoard>(),
   'scope:setArchive': channel<(projectId: string, scopeBucketId: string, archived: boolean) => ScopeBoard>(),
   'scope:setPinned': channel<(projectId: string, scopeBucketId: string, pinned: boolean) => ScopeBoard>(),
   'scope:delete': channel<(projectId: string, scopeBucketId: string) => ScopeBoard>(),

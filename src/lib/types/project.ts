@@ -69,3 +69,25 @@ export interface UpdateProjectInput {
 /** One conversation per browser tab plus their one reserved parent thread. */
 export const GLOBAL_BROWSER_THREAD_LIMIT = 101;
 export const DEFAULT_PROJECT_THREAD_LIMIT = 70;
+
+/** A folder or file that the operating system, a drop or a command line handed to the app. */
+export interface OpenedPath {
+  /** Canonical: absolute, with every link resolved. */
+  path: string;
+  kind: 'directory' | 'file';
+  name: string;
+}
+
+export interface GitCloneHandoff {
+  command: string;
+  args: string[];
+  destination: string;
+  repoName: string;
+}
+
+export type ProjectDeletionPhase = 'folder' | 'browsers' | 'threads' | 'project' | 'cleanup';
+
+export type ProjectDeletionProgress =
+  | { projectId: string; status: 'progress'; phase: ProjectDeletionPhase; done?: number; total?: number }
+  | { projectId: string; status: 'done' }
+  | { projectId: string; status: 'failed'; error: string };
