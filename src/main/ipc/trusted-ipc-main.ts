@@ -11,13 +11,18 @@ type ServedSends = typeof pageSends & typeof bridgeSends;
 /** As many arguments as the channel declares; what a page really sent is for the handler to check. */
 type Untrusted<Arguments extends unknown[]> = { [Index in keyof Arguments]: unknown };
 
-export type InvokeHandler<Name extends keyof ServedInvokes> = (
-  event: IpcEvent, ...args: Untrusted<Parameters<CallOf<ServedInvokes, Name>>>
-) => ReturnType<CallOf<ServedInvokes, Name>> | Promise<Awaited<ReturnType<CallOf<ServedInvokes, Name>>>>;
+type Answer<Call extends (...args: never[]) => unknown> = ReturnType<Call> | Promise<Awaited<ReturnType<Call>>>;
 
-export type SendListener<Name extends keyof ServedSends> = (
-  event: IpcEvent, ...args: Untrusted<Parameters<CallOf<ServedSends, Name>>>
-) => void;
+/** Looked up by name, so that the compiler knows the answer while it reads a handler's body. */
+type InvokeHandlers = {
+  [Name in keyof ServedInvokes]: (event: IpcEvent, ...args: Untrusted<Parameters<CallOf<ServedInvokes, Name>>>) => Answer<CallOf<ServedInvokes, Name>>;
+};
+type SendListeners = {
+  [Name in keyof ServedSends]: (event: IpcEvent, ...args: Untrusted<Parameters<CallOf<ServedSends, Name>>>) => void;
+};
+
+export type InvokeHandler<Name extends keyof ServedInvokes> = InvokeHandlers[Name];
+export type SendListener<Name extends keyof ServedSends> = SendListeners[Name];
 
 /** Where every channel of the app's pages is registered. Only the app's own documents are answered. */
 export class TrustedIpcMain {
