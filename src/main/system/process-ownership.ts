@@ -22,11 +22,17 @@ export function isOwnerId(value: unknown): value is string {
   return typeof value === 'string' && OWNER_ID.test(value);
 }
 
+/** The process id inside an owner id. */
+export function ownerPid(owner: string): number | undefined {
+  const digits = OWNER_ID.exec(owner)?.[1];
+  return digits === undefined ? undefined : Number(digits);
+}
+
 /** Whether the instance behind a stamp is among the processes alive. */
 export function isOwnerRunning(owner: string, alive: ReadonlySet<number>): boolean {
   if (owner === INSTANCE_OWNER_ID) return true;
-  const pid = Number(OWNER_ID.exec(owner)?.[1]);
-  return pid !== process.pid && alive.has(pid);
+  const pid = ownerPid(owner);
+  return pid !== undefined && pid !== process.pid && alive.has(pid);
 }
 
 /** An instance started from another one's agent shell must not pass that instance's stamp on. */
@@ -42,4 +48,12 @@ export function isSharedDaemon(command: string): boolean {
 /** Whether a pid now names a newer process than the one recorded. */
 export function isRecycledPid(startedAt: number | undefined, recordedAt: number): boolean {
   return startedAt !== undefined && startedAt > recordedAt + START_TOLERANCE_MS;
+}
+
+/** The start time behind the process table's elapsed time, `[[dd-]hh:]mm:ss`, as read at `capturedAt`. */
+export function startedAtFromElapsed(elapsed: string, capturedAt: number): number | undefined {
+  const match = /^(?:(?:(\d+)-)?(\d+):)?(\d+):(\d+)$/.exec(elapsed.trim());
+  if (match === null) return undefined;
+  const [days = 0, hours = 0, minutes = 0, seconds = 0] = match.slice(1).map((part) => Number(part ?? 0));
+  return capturedAt - (((days * 24 + hours) * 60 + minutes) * 60 + seconds) * 1000;
 }
