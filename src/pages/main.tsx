@@ -1,8 +1,30 @@
+import { CSPProvider } from '@base-ui/react/csp-provider';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { FirstStart } from './first-start/first-start.tsx';
+import type { PageApi } from '../lib/ipc/page-api.ts';
+import { App } from './app.tsx';
+import { Workspace, WorkspaceProvider } from './state/workspace.ts';
 import './styles/index.css';
+
+declare const api: PageApi;
+
+addEventListener('error', event => log(event.message, event.error));
+addEventListener('unhandledrejection', event => log(String(event.reason), event.reason));
+
+const workspace = new Workspace(api);
+void workspace.load();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place to draw in.');
-createRoot(root).render(<StrictMode><div className="window"><div className="app"><FirstStart /></div></div></StrictMode>);
+createRoot(root).render(
+  <StrictMode>
+    <CSPProvider disableStyleElements>
+      <WorkspaceProvider value={workspace}><App /></WorkspaceProvider>
+    </CSPProvider>
+  </StrictMode>,
+);
+
+function log(message: string, error: unknown): void {
+  const stack = error instanceof Error ? error.stack : undefined;
+  void api.invoke('renderer:log', { source: 'page', level: 'error', message, ...(stack && { stack }) }).catch(() => undefined);
+}

@@ -1,15 +1,62 @@
+import { RefreshCw, Settings } from 'lucide-react';
 import { APP_NAME } from '../../lib/brand.ts';
+import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
+import type { ShortcutId } from '../state/shortcuts.ts';
+import { titleOf } from '../state/shortcuts.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { harnessFacts } from '../settings/harness-facts.ts';
+import { Mark } from '../ui/mark.tsx';
+import { WorkingLine } from '../ui/state-line.tsx';
+import { useKeys } from '../ui/use-keys.ts';
+
+const HINTS: ShortcutId[] = ['palette', 'next-waiting', 'new-thread'];
 
 export function FirstStart() {
+  const workspace = useWorkspace();
+  const keys = useKeys();
   return (
     <>
-      <div className="bar head-first"><b>{APP_NAME}</b></div>
+      <header className="bar head-first">
+        <b>{APP_NAME}</b><span className="push" />
+        <button type="button" className="icon" aria-label="Settings" title={`Settings  ${keys('settings')}`} onClick={() => workspace.navigation.openSettings()}><Settings className="i" /></button>
+      </header>
       <main className="first">
         <section className="start">
           <h1>Open a folder to&nbsp;start</h1>
           <p>Any folder works. In a git repository you also get branches, pull requests and a separate work tree for each thread.</p>
+          <div className="answers">
+            <button type="button" className="primary big" autoFocus onClick={() => void workspace.openFolder()}>Open a folder<kbd>{keys('open-folder')}</kbd></button>
+          </div>
+          <p className="fact">Or drop a folder anywhere in this window.</p>
+          <dl className="keys">{HINTS.map(id => <div key={id}><dt>{keys(id)}</dt><dd>{titleOf(id)}</dd></div>)}</dl>
         </section>
+        <FoundAgents />
       </main>
     </>
+  );
+}
+
+function FoundAgents() {
+  const { harnesses } = useWorkspace();
+  const rows = useStore(harnesses.rows);
+  return (
+    <section className="found" aria-label="Agents on this machine">
+      <header><h2>Agents on this machine</h2><span className="push" /><button type="button" className="quiet" onClick={() => void harnesses.lookAgain()}><RefreshCw className="i" />Look again</button></header>
+      {rows ? <ol className="agents">{rows.map(row => <FoundAgent key={row.id} row={row} />)}</ol> : <WorkingLine>Looking for agents</WorkingLine>}
+      <p className="fact">Signed-in agents are used as they are. Their own settings and folders stay untouched.</p>
+    </section>
+  );
+}
+
+function FoundAgent({ row }: { row: HarnessDetectionRow }) {
+  const { harnesses } = useWorkspace();
+  const facts = harnessFacts(row);
+  return (
+    <li>
+      <Mark name={facts.mark} label={facts.state} /><b className="cut">{row.name}</b><span className="cut">{facts.version}</span><code className="cut" title={row.resolvedPath}>{facts.path}</code>
+      <span className="cut" title={facts.remark}>{facts.remark}</span>
+      <span>{row.status === 'error' && <button type="button" className="plain" onClick={() => void harnesses.check(row.id)}>Try again</button>}</span>
+    </li>
   );
 }

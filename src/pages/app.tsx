@@ -1,0 +1,60 @@
+import { ConversationHead } from './conversation/conversation-head.tsx';
+import { ConversationView } from './conversation/conversation-view.tsx';
+import { FirstStart } from './first-start/first-start.tsx';
+import { Palette } from './palette/palette.tsx';
+import { SettingsView } from './settings/settings-view.tsx';
+import { useSelected, useStore } from './state/store.ts';
+import { useWorkspace } from './state/workspace.ts';
+import { ThreadList, ThreadsHead } from './threads/thread-list.tsx';
+import { CloseQuestion } from './ui/close-question.tsx';
+import { Confirm } from './ui/dialog.tsx';
+import { NoticeList } from './ui/notice-list.tsx';
+import { Ready } from './ui/ready.tsx';
+import { StateLine, WorkingLine } from './ui/state-line.tsx';
+import { useFolderDrop } from './ui/use-folder-drop.ts';
+import { useShortcuts } from './ui/use-shortcuts.ts';
+import { Rail, RailHead } from './cards/rail.tsx';
+
+export function App() {
+  const workspace = useWorkspace();
+  const place = useStore(workspace.navigation.place);
+  const asked = useStore(workspace.asked);
+  useShortcuts(workspace);
+  useFolderDrop(workspace);
+  return (
+    <div className="window">
+      <div className="app" data-dock={place.rail && !place.settings ? 'rail' : 'none'}>
+        <Content />
+        {place.palette && <Palette />}
+      </div>
+      <NoticeList />
+      <CloseQuestion />
+      {asked && <Confirm title={asked.title} confirm={asked.confirm} onAnswer={yes => { workspace.asked.set(null); if (yes) asked.run(); }}>{asked.text}</Confirm>}
+    </div>
+  );
+}
+
+function Content() {
+  const workspace = useWorkspace();
+  const loading = useStore(workspace.loading);
+  const settings = useSelected(workspace.navigation.place, place => place.settings);
+  const rail = useSelected(workspace.navigation.place, place => place.rail);
+  const empty = useSelected(workspace.projects.list, list => !list?.length);
+
+  if (loading.state === 'loading') return <main className="first alone"><WorkingLine>Opening your work</WorkingLine></main>;
+  if (loading.state === 'failed') {
+    return <main className="first alone"><StateLine mark="fail" action={<button type="button" className="plain" onClick={() => void workspace.load()}>Try again</button>}>{loading.message}</StateLine></main>;
+  }
+  if (settings) return <SettingsView page={settings} />;
+  if (empty) return <><FirstStart /><Ready mounted={0} /></>;
+  return (
+    <>
+      <ThreadsHead />
+      <ConversationHead />
+      {rail && <RailHead />}
+      <ThreadList />
+      <ConversationView />
+      {rail && <Rail />}
+    </>
+  );
+}

@@ -1,0 +1,12 @@
+import type { Thread } from '../../lib/types/thread.ts';
+import type { WaitingCard } from '../state/cards.ts';
+import { markOfCard } from '../state/waiting.ts';
+import { PermissionCard } from './permission-card.tsx';
+import { QuestionCardView } from './question-card.tsx';
+import { SecretCard } from './secret-card.tsx';
+
+export function Card({ card, thread, focus = false }: { card: WaitingCard; thread: Thread; focus?: boolean }) {
+  if (card.kind === 'permission') return <PermissionCard request={card.request} thread={thread} focus={focus} />;
+  const secret = markOfCard(card) === 'secret';
+  return secret ? <SecretCard card={card.request} thread={thread} focus={focus} /> : <QuestionCardView key={card.id} card={card.request} thread={thread} focus={focus} />;
+}

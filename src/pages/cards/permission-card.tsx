@@ -1,0 +1,87 @@
+import { useState } from 'react';
+import type { PermissionRequest } from '../../lib/types/agent-event.ts';
+import type { PermissionReply } from '../../lib/types/permission.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { commandOf, kindOf, within } from '../conversation/tools.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { clock } from '../ui/times.ts';
+import { useNow } from '../ui/use-now.ts';
+import { CardFrame } from './card-frame.tsx';
+import { splitCommand } from './split-command.ts';
+
+const MINUTE = 60_000;
+
+export function PermissionCard({ request, thread, focus }: { request: PermissionRequest; thread: Thread; focus: boolean }) {
+  const { waiting } = useWorkspace();
+  const [instead, setInstead] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+  const critical = request.policy?.risk === 'critical';
+  const { title, steps, isCode } = askedFor(request, thread.workingDirectory);
+
+  const reply = (answer: PermissionReply, instruction?: string) => {
+    if (busy) return;
+    setBusy(true);
+    void waiting.replyPermission(thread, request.id, answer, instruction).finally(() => setBusy(false));
+  };
+  const onKey = (key: string): boolean => {
+    if (key === 'a') reply('once');
+    else if (key === 'r') reply('reject');
+    else if (key === 'enter' && !critical) reply('once');
+    else return false;
+    return true;
+  };
+
+  return (
+    <CardFrame mark="command" label="Permission request" title={title} focus={focus} onKey={onKey} aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}>
+      <ol className="steps bare">{steps.map((step, index) => <li key={index}><i>{steps.length > 1 && index + 1}</i>{isCode ? <code>{step}</code> : <span>{step}</span>}</li>)}</ol>
+      {request.policy?.reason && <p className="why">{request.policy.reason}</p>}
+      {instead === null ? (
+        <div className="answers">
+          <button type="button" className={critical ? 'plain' : 'primary'} disabled={busy} onClick={() => reply('once')}>Allow once<kbd>A</kbd></button>
+          {!critical && <button type="button" className="plain" disabled={busy} onClick={() => reply('always')}>Allow always</button>}
+          <button type="button" className="plain" disabled={busy} onClick={() => reply('reject')}>Reject<kbd>R</kbd></button>
+          <button type="button" className="quiet" onClick={() => setInstead('')}>Say what to do instead</button>
+          <span className="push" /><Deadline expiresAt={request.policy?.expiresAt} />
+        </div>
+      ) : (
+        <form onSubmit={event => { event.preventDefault(); if (instead.trim()) reply('reject', instead.trim()); }}>
+          <input className="field" autoFocus aria-label="What to do instead" placeholder="What to do instead" value={instead} onChange={event => setInstead(event.target.value)}
+            onKeyDown={event => { if (event.key === 'Escape') { event.stopPropagation(); setInstead(null); } }} />
+          <div className="answers">
+            <button type="submit" className="primary" disabled={busy || !instead.trim()}>Reject and say so<kbd>Enter</kbd></button>
+            <button type="button" className="quiet" onClick={() => setInstead(null)}>Back</button>
+          </div>
+        </form>
+      )}
+    </CardFrame>
+  );
+}
+
+/** The time only runs while nobody is here. */
+function Deadline({ expiresAt }: { expiresAt: number | undefined }) {
+  const { settings } = useWorkspace();
+  const timeout = useSelected(settings.config, config => config?.questionTimeoutMs) ?? 0;
+  const now = useNow(expiresAt ? 1_000 : null);
+  if (expiresAt) return <span className="fact roomy">Rejected in {clock(expiresAt - now)}</span>;
+  return timeout > 0 && <span className="fact roomy">Rejected {Math.max(1, Math.round(timeout / MINUTE))} min after you leave</span>;
+}
+
+/** What is to be allowed, in words and as it would be done. */
+function askedFor(request: PermissionRequest, folder: string): { title: string; steps: string[]; isCode: boolean } {
+  const { metadata, permission, patterns } = request;
+  const input = isRecord(metadata.input) ? metadata.input : metadata;
+  const tool = typeof metadata.tool === 'string' ? metadata.tool : permission;
+  const paths = patterns.map(pattern => within(pattern, folder));
+  switch (kindOf(tool)) {
+    case 'run': return { title: 'Run this command?', steps: splitCommand(commandOf(input) || patterns.join('\n')), isCode: true };
+    case 'edit': case 'write': return { title: paths.length > 1 ? 'Change these files?' : 'Change this file?', steps: paths, isCode: true };
+    case 'read': case 'search': return { title: paths.length > 1 ? 'Read these?' : 'Read this?', steps: paths, isCode: true };
+    case 'fetch': return { title: 'Open this address?', steps: patterns, isCode: true };
+    default: {
+      const description = typeof metadata.description === 'string' ? [metadata.description] : [];
+      return { title: `Allow “${tool}”?`, steps: [...description, ...paths], isCode: !description.length };
+    }
+  }
+}

@@ -1,0 +1,91 @@
+import { useState } from 'react';
+import type { AgentQuestion, QuestionOption } from '../../lib/types/agent-message.ts';
+import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { CardFrame } from './card-frame.tsx';
+
+export function QuestionCardView({ card, thread, focus }: { card: PendingQuestionRequest; thread: Thread; focus: boolean }) {
+  const { waiting } = useWorkspace();
+  const [at, setAt] = useState(card.activeQuestionIndex);
+  const [answers, setAnswers] = useState(() => card.questions.map((question, index) => card.answers[index] ?? recommended(question)));
+  const [busy, setBusy] = useState(false);
+  const question = card.questions[at];
+  if (!question) return null;
+
+  const options = optionsOf(question);
+  const chosen = answers[at] ?? [];
+  const own = chosen.find(answer => !options.some(option => option.label === answer)) ?? '';
+  const last = at === card.questions.length - 1;
+  const ready = chosen.length > 0;
+
+  const keep = (next: string[]) => {
+    setAnswers(all => all.map((each, index) => (index === at ? next : each)));
+    void waiting.saveAnswers(thread, card.requestId, at, next.map(answer => answer.trim()).filter(Boolean));
+  };
+  const choose = (label: string) => {
+    if (!question.multiple) return keep([label]);
+    keep(chosen.includes(label) ? chosen.filter(each => each !== label) : [...chosen, label]);
+  };
+  const write = (text: string) => {
+    const picked = chosen.filter(answer => answer !== own);
+    const next = text ? [...(question.multiple ? picked : []), text] : question.multiple ? picked : [];
+    setAnswers(all => all.map((each, index) => (index === at ? next : each)));
+  };
+  const go = () => {
+    if (!ready || busy) return;
+    if (!last) return setAt(at + 1);
+    setBusy(true);
+    void waiting.answer(thread, card.requestId, answers.map(answer => answer.map(each => each.trim()).filter(Boolean))).finally(() => setBusy(false));
+  };
+  const onKey = (key: string): boolean => {
+    const option = /^[1-9]$/.test(key) ? options[Number(key) - 1] : undefined;
+    if (option) choose(option.label);
+    else if (key === 'enter') go();
+    else return false;
+    return true;
+  };
+
+  return (
+    <CardFrame mark="question" label="Question" title={question.prompt} focus={focus} onKey={onKey} aside={card.questions.length > 1 && <span className="fact">{at + 1} of {card.questions.length}</span>}>
+      {question.description && <p className="why">{question.description}</p>}
+      {options.length > 0 && (
+        <ol className="options" role={question.multiple ? 'group' : 'radiogroup'} aria-label={question.prompt}>
+          {options.map((option, index) => (
+            <li key={option.label}>
+              <button type="button" className="option" role={question.multiple ? 'checkbox' : 'radio'} aria-checked={chosen.includes(option.label)} onClick={() => choose(option.label)}>
+                <kbd>{index < 9 ? index + 1 : ''}</kbd>
+                <span><b>{option.label}</b>{option.recommended && <span className="fact">Recommended</span>}{option.description && <><br />{option.description}</>}<Picture option={option} /></span>
+              </button>
+            </li>
+          ))}
+        </ol>
+      )}
+      {question.custom !== false && (
+        <input className="field" aria-label="Your own answer" placeholder={options.length ? 'Or write your own answer' : 'Write your answer'} value={own}
+          onChange={event => write(event.target.value)} onBlur={() => { if (own) keep(chosen); }} onKeyDown={event => { if (event.key === 'Enter' && !event.nativeEvent.isComposing) go(); }} />
+      )}
+      <div className="answers">
+        <button type="button" className="primary" disabled={!ready || busy} onClick={go}>{last ? 'Answer' : 'Next question'}<kbd>Enter</kbd></button>
+        {at > 0 && <button type="button" className="quiet" onClick={() => setAt(at - 1)}>Back</button>}
+        <button type="button" className="quiet" disabled={busy} onClick={() => void waiting.dismiss(thread, card.requestId)}>Dismiss</button>
+      </div>
+    </CardFrame>
+  );
+}
+
+function optionsOf(question: AgentQuestion): QuestionOption[] {
+  return question.richOptions ?? question.options?.map(label => ({ label })) ?? [];
+}
+
+function recommended(question: AgentQuestion): string[] {
+  const option = question.multiple ? undefined : optionsOf(question).find(each => each.recommended);
+  return option ? [option.label] : [];
+}
+
+/** Only pictures are drawn: a picture of an option can run nothing. */
+function Picture({ option: { visual, label } }: { option: QuestionOption }) {
+  if (!visual) return null;
+  const source = 'image' in visual ? visual.image : 'svg' in visual ? `data:image/svg+xml,${encodeURIComponent(visual.svg)}` : '';
+  return source && <img className="picture" src={source} alt={visual.caption ?? label} />;
+}

@@ -1,0 +1,54 @@
+import { X } from 'lucide-react';
+import type { Thread } from '../../lib/types/thread.ts';
+import { useSelected, useStore } from '../state/store.ts';
+import { markOfCard, waitingThreads } from '../state/waiting.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { waitingSince } from '../threads/thread-face.ts';
+import { ThreadItem } from '../threads/thread-item.tsx';
+import { Mark } from '../ui/mark.tsx';
+import { wait } from '../ui/times.ts';
+import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { useNow } from '../ui/use-now.ts';
+import { Card } from './card.tsx';
+
+export function RailHead() {
+  const { navigation } = useWorkspace();
+  return (
+    <header className="bar head-dock head-rail">
+      <b>Needs you</b><span className="fact">longest wait first</span><span className="push" />
+      <button type="button" className="icon" aria-label="Close" title="Close  Esc" onClick={() => navigation.toggleRail(false)}><X className="i" /></button>
+    </header>
+  );
+}
+
+/** Every card that waits, answered without leaving the open thread. */
+export function Rail() {
+  const { threads, navigation } = useWorkspace();
+  const all = useStore(threads.all);
+  const openId = useSelected(navigation.place, place => place.threadId);
+  const waiting = waitingThreads(all);
+  const ended = [...all.values()].filter(thread => !thread.read && ['completed', 'failed', 'spec'].includes(thread.status)).sort((a, b) => b.lastActivity - a.lastActivity);
+  return (
+    <aside className="dock rail" aria-label="Needs you"><div className="scroll" onKeyDown={moveThroughItems}>
+      {!waiting.length && !ended.length && <section><div className="state"><Mark name="done" /><span className="said">Nobody waits for you.</span></div></section>}
+      {waiting.map(thread => <Call key={thread.id} thread={thread} open={thread.id === openId} />)}
+      {ended.length > 0 && <section aria-label="Ended, not read yet"><h2>Ended, not read yet</h2>{ended.map(thread => <ThreadItem key={thread.id} thread={thread} open={false} />)}</section>}
+    </div></aside>
+  );
+}
+
+const NO_CARDS = [] as const;
+
+function Call({ thread, open }: { thread: Thread; open: boolean }) {
+  const workspace = useWorkspace();
+  const cards = useSelected(workspace.waiting.cards, map => map.get(thread.id) ?? NO_CARDS);
+  const now = useNow(60_000);
+  return (
+    <section aria-label={thread.title}>
+      <button type="button" className="from" title={thread.title} onClick={() => workspace.navigation.openThread(thread.id)}>
+        {open && <Mark name={markOfCard(cards[0])} />}<span className="name">{thread.title}</span><span className="fact">{wait(now - waitingSince(thread, cards))}</span>
+      </button>
+      {open ? <p className="fact">Open at the left</p> : cards.map(card => <Card key={card.id} card={card} thread={thread} />)}
+    </section>
+  );
+}

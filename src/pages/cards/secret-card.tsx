@@ -1,0 +1,65 @@
+import { Eye, EyeOff } from 'lucide-react';
+import { useState } from 'react';
+import type { PendingQuestionRequest, SecretDraft } from '../../lib/types/pending-question.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { CardFrame } from './card-frame.tsx';
+
+interface Typed {
+  value: string;
+  alternative: string;
+  alternativeMode: boolean;
+}
+
+const typedOf = (draft: SecretDraft | undefined): Typed => ({ value: draft?.value ?? '', alternative: draft?.alternative ?? '', alternativeMode: draft?.alternativeMode ?? false });
+
+export function SecretCard({ card, thread, focus }: { card: PendingQuestionRequest; thread: Thread; focus: boolean }) {
+  const { waiting } = useWorkspace();
+  const [drafts, setDrafts] = useState(() => card.questions.map((_, index) => typedOf(card.secretDrafts?.[index])));
+  const [shown, setShown] = useState<number | null>(null);
+  const [busy, setBusy] = useState(false);
+  const filled = drafts.every(draft => (draft.alternativeMode ? draft.alternative.trim() : draft.value));
+  const [first] = card.questions;
+  const title = card.questions.length === 1 && first ? first.header ?? first.prompt : `Save ${card.questions.length} secrets`;
+
+  const change = (index: number, patch: Partial<Typed>) => setDrafts(all => all.map((each, at) => (at === index ? { ...each, ...patch } : each)));
+  const keep = (index: number) => { const draft = drafts[index]; if (draft) void waiting.saveSecretDraft(thread, card.requestId, index, draft); };
+  const save = () => {
+    if (!filled || busy) return;
+    setBusy(true);
+    const submissions = card.questions.flatMap(({ secretId }, index) => {
+      const draft = drafts[index];
+      if (!secretId || !draft) return [];
+      return [draft.alternativeMode ? { secretId, alternative: draft.alternative.trim() } : { secretId, value: draft.value }];
+    });
+    void waiting.answerSecret(thread, card.requestId, submissions).finally(() => setBusy(false));
+  };
+
+  return (
+    <CardFrame mark="secret" label="Secret request" title={title} focus={focus}>
+      <form onSubmit={event => { event.preventDefault(); save(); }}>
+        {card.questions.map((question, index) => {
+          const draft = drafts[index] ?? typedOf(undefined);
+          const name = question.secretEnvironmentVariable ?? question.header ?? question.prompt;
+          return (
+            <div key={question.secretId ?? index} className="secret">
+              <code>{name}</code>
+              <p>{question.description ?? (question.header ? question.prompt : '')} The agent learns the name, never the value.</p>
+              <span>
+                {draft.alternativeMode
+                  ? <input className="field" aria-label={`Where ${name} is`} placeholder="For example: the same as in the staging utility" value={draft.alternative} onChange={event => change(index, { alternative: event.target.value })} onBlur={() => keep(index)} />
+                  : <input className="field" aria-label={name} type={shown === index ? 'text' : 'password'} autoComplete="off" value={draft.value} onChange={event => change(index, { value: event.target.value })} onBlur={() => keep(index)} />}
+                {!draft.alternativeMode && <button type="button" className="icon" aria-label={shown === index ? 'Hide' : 'Show'} onClick={() => setShown(shown === index ? null : index)}>{shown === index ? <EyeOff className="i" /> : <Eye className="i" />}</button>}
+              </span>
+              <button type="button" className="quiet" onClick={() => change(index, { alternativeMode: !draft.alternativeMode })}>{draft.alternativeMode ? 'Enter the value' : 'Tell where it is'}</button>
+            </div>
+          );
+        })}
+        <div className="answers">
+          <button type="submit" className="plain" disabled={!filled || busy}>{card.questions.length > 1 ? 'Save secrets' : 'Save secret'}</button>
+          <button type="button" className="quiet" disabled={busy} onClick={() => void waiting.dismiss(thread, card.requestId)}>Dismiss</button>
+        </div>
+      </form>
+    </CardFrame>
+  );
+}

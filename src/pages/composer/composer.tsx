@@ -1,0 +1,91 @@
+import { Paperclip, X } from 'lucide-react';
+import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from 'react';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { Conversation } from '../state/conversation.ts';
+import { EMPTY_DRAFT, isEmpty, type DraftFile } from '../state/drafts.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { useKeys } from '../ui/use-keys.ts';
+import { draftFile, scopeOf } from './attachments.ts';
+import { TurnPickers } from './turn-pickers.tsx';
+
+const ACTIVITY_MS = 5_000;
+
+export function Composer({ thread, conversation }: { thread: Thread; conversation: Conversation }) {
+  const { api, drafts, notices, catalogs } = useWorkspace();
+  const draft = useStore(drafts.of(thread));
+  const keys = useKeys();
+  const toldAt = useRef(0);
+  const [sending, setSending] = useState(false);
+  const busy = isThreadBusyStatus(thread.status);
+  const waits = thread.status === 'awaiting_approval';
+  const locked = thread.userInputLocked;
+
+  useEffect(() => {
+    return () => void drafts.flush(thread.id);
+  }, [thread.id, drafts]);
+  useEffect(() => { if (!catalogs.list.get().length) void catalogs.load(thread.projectId); }, [catalogs, thread.projectId]);
+
+  const write = (text: string) => {
+    drafts.change(thread, { ...draft, text });
+    if (Date.now() - toldAt.current < ACTIVITY_MS) return;
+    toldAt.current = Date.now();
+    api.send('agent:noteUserActivity');
+  };
+  const addFiles = (files: readonly DraftFile[]) => {
+    const now = drafts.of(thread).get();
+    const fresh = files.filter(file => file.path && !now.files.some(each => each.path === file.path));
+    if (fresh.length) drafts.change(thread, { ...now, files: [...now.files, ...fresh] });
+  };
+  const take = (list: Iterable<File>) => void notices.attempt(async () => {
+    addFiles(await Promise.all([...list].map(async file => draftFile(await api.registerFileSelection(file, scopeOf(thread)), file.name, file.type, file.size))));
+  });
+  const pick = () => void notices.attempt(async () => addFiles((await api.invoke('dialog:pickFiles', scopeOf(thread))).map(path => draftFile(path))));
+
+  const send = async () => {
+    const unsent = { ...draft, text: draft.text.trim() };
+    if (isEmpty(unsent) || sending || locked) return;
+    setSending(true);
+    drafts.change(thread, EMPTY_DRAFT);
+    const sent = await notices.attempt(async () => { await conversation.send(thread, unsent); return true; });
+    setSending(false);
+    // What was not taken goes back to where it was written, unless something new stands there.
+    if (!sent && isEmpty(drafts.of(thread).get())) drafts.change(thread, draft);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    void send();
+  };
+  const onPaste = (event: ClipboardEvent) => {
+    if (!event.clipboardData.files.length) return;
+    event.preventDefault();
+    take(event.clipboardData.files);
+  };
+  const onDrop = (event: DragEvent) => {
+    if (!event.dataTransfer.files.length) return;
+    event.preventDefault();
+    take(event.dataTransfer.files);
+  };
+
+  return (
+    <form className="composer" onSubmit={event => { event.preventDefault(); void send(); }} onDragOver={event => event.preventDefault()} onDrop={onDrop}><div className="col">
+      <textarea autoFocus={!waits} rows={1} aria-label="Message" disabled={locked} value={draft.text} onChange={event => write(event.target.value)} onKeyDown={onKeyDown} onPaste={onPaste}
+        placeholder={locked ? 'Another thread leads this one' : waits ? 'Answer the card, or say something else' : busy ? 'Steer this turn' : 'Say what you want done'} />
+      {draft.files.length > 0 && (
+        <div className="files">{draft.files.map(file => (
+          <span key={file.path} className="file" title={file.path}><Paperclip className="i" />{file.name}
+            <button type="button" className="icon" aria-label={`Remove ${file.name}`} onClick={() => drafts.change(thread, { ...draft, files: draft.files.filter(each => each !== file) })}><X className="i" /></button>
+          </span>
+        ))}</div>
+      )}
+      <div className="controls">
+        <button type="button" className="icon" data-attach aria-label="Attach" title={`Attach files  ${keys('attach-files')}`} disabled={locked} onClick={pick}><Paperclip className="i" /></button>
+        <TurnPickers thread={thread} />
+        <span className="push" />
+        <button type="submit" className="primary" disabled={isEmpty(draft) || sending || locked}>{busy ? 'Steer' : 'Send'}</button>
+      </div>
+    </div></form>
+  );
+}

@@ -1,0 +1,67 @@
+import type { PermissionLevel } from '../../lib/permission-level.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { findModel, selectModel } from '../state/catalogs.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Pick } from '../ui/pick.tsx';
+
+const PERMISSIONS: { value: PermissionLevel; label: string; note: string }[] = [
+  { value: 'auto_review', label: 'Auto Review', note: 'Asks before anything risky' },
+  { value: 'full_access', label: 'Full Access', note: 'Never asks' },
+];
+
+/** Who does the next turn, with which model, and how much it may do unasked. */
+export function TurnPickers({ thread }: { thread: Thread }) {
+  const { catalogs, harnesses, threads } = useWorkspace();
+  const list = useStore(catalogs.list);
+  const reading = useStore(catalogs.reading);
+  const rows = useStore(harnesses.rows);
+  const settings = thread.settings ?? {};
+  const change = (next: ThreadSettings) => void threads.changeSettings(thread, next);
+
+  const harnessIds = [...new Set([...list.map(catalog => catalog.harnessId), ...(settings.harnessId ? [settings.harnessId] : [])])];
+  const nameOf = (id: string) => rows?.find(row => row.id === id)?.name ?? id;
+  const offered = list.filter(catalog => catalog.harnessId === settings.harnessId);
+  const model = findModel(list, settings);
+  const levels = model?.thinkingPresets ?? [];
+  const level = levels.find(preset => preset.id === settings.thinkingLevel);
+
+  const chooseHarness = (harnessId: string) => {
+    const catalog = list.find(each => each.harnessId === harnessId && each.models.length);
+    if (catalog?.models[0] && harnessId !== settings.harnessId) change(selectModel(catalog, catalog.models[0], settings));
+  };
+  const chooseModel = (key: string) => {
+    const [providerId, modelId] = readKey(key);
+    const catalog = offered.find(each => each.id === providerId);
+    const chosen = catalog?.models.find(each => each.id === modelId);
+    if (catalog && chosen) change(selectModel(catalog, chosen, settings));
+  };
+
+  if (!harnessIds.length) return <span className="fact none">{reading ? 'Asking the agents for their models' : 'No agent offers a model yet'}</span>;
+  return (
+    <>
+      <Pick label="Agent" choices={harnessIds.map(id => ({ value: id, label: nameOf(id) }))} value={settings.harnessId ?? ''} onChange={chooseHarness}>
+        <b>{settings.harnessId ? nameOf(settings.harnessId) : 'Choose an agent'}</b>
+      </Pick>
+      {settings.harnessId && (
+        <Pick label="Model" value={keyOf(settings.providerId, settings.modelId)} onChange={chooseModel}
+          choices={offered.flatMap(catalog => catalog.models.map(each => ({ value: keyOf(catalog.id, each.id), label: each.name, ...(offered.length > 1 && { note: catalog.name }) })))}>
+          <b>{model?.name ?? settings.modelId ?? 'Choose a model'}</b>
+        </Pick>
+      )}
+      {levels.length > 0 && (
+        <Pick label="Thinking" value={settings.thinkingLevel ?? ''} onChange={thinkingLevel => change({ ...settings, thinkingLevel })} choices={levels.map(preset => ({ value: preset.id, label: preset.label }))}>
+          <span>{(level?.label ?? 'thinking').toLowerCase()}</span>
+        </Pick>
+      )}
+      <Pick label="Permissions" choices={PERMISSIONS} value={settings.permissionLevel ?? 'auto_review'} onChange={permissionLevel => change({ ...settings, permissionLevel })} />
+    </>
+  );
+}
+
+const keyOf = (providerId = '', modelId = ''): string => JSON.stringify([providerId, modelId]);
+
+function readKey(key: string): string[] {
+  const value: unknown = JSON.parse(key);
+  return Array.isArray(value) ? value.map(String) : [];
+}

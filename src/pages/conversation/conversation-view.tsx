@@ -1,0 +1,81 @@
+import { useEffect, useMemo, useState } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import { Composer } from '../composer/composer.tsx';
+import { Conversation } from '../state/conversation.ts';
+import { useSelected, useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Ready } from '../ui/ready.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { useKeys } from '../ui/use-keys.ts';
+import { RunningLine } from './running-line.tsx';
+import { TurnList } from './turn-list.tsx';
+import { makeTurnReader } from './turns.ts';
+import { useOpenThread } from './use-open-thread.ts';
+
+export function ConversationView() {
+  const thread = useOpenThread();
+  return <main className="talk">{thread ? <Open key={thread.id} thread={thread} /> : <NothingOpen />}</main>;
+}
+
+function NothingOpen() {
+  const workspace = useWorkspace();
+  const keys = useKeys();
+  return (
+    <div className="scroll"><div className="col">
+      <StateLine mark="todo" action={<button type="button" className="plain" onClick={() => void workspace.newThread()}>New thread<kbd>{keys('new-thread')}</kbd></button>}>No thread is open.</StateLine>
+      <Ready mounted={0} />
+    </div></div>
+  );
+}
+
+const NO_CARDS = [] as const;
+
+function Open({ thread }: { thread: Thread }) {
+  const workspace = useWorkspace();
+  const { api, threads, waiting, navigation } = workspace;
+  const [conversation] = useState(() => new Conversation(api, threads, thread.id));
+  useEffect(() => {
+    conversation.open();
+    return () => conversation.close();
+  }, [conversation]);
+
+  const load = useStore(conversation.load);
+  const { messages, grewAtStart } = useStore(conversation.shown);
+  const [read] = useState(makeTurnReader);
+  const turns = useMemo(() => read(messages), [read, messages]);
+  const cards = useSelected(waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
+  const [leftAt] = useState(() => navigation.leftAt(thread.id));
+
+  // Whoever looks at a thread has read it.
+  useEffect(() => {
+    if (!thread.read && thread.status !== 'awaiting_approval' && document.hasFocus()) void threads.markRead(thread);
+  }, [thread, threads]);
+  useEffect(() => () => navigation.leave(thread.id), [navigation, thread.id]);
+
+  return (
+    <>
+      {load.state === 'loading' && <div className="scroll"><div className="col"><WorkingLine>Opening the conversation</WorkingLine></div></div>}
+      {load.state === 'failed' && (
+        <div className="scroll"><div className="col">
+          <StateLine mark="fail" action={<button type="button" className="plain" onClick={() => void conversation.read()}>Try again</button>}>{load.message}</StateLine><Ready mounted={0} />
+        </div></div>
+      )}
+      {load.state === 'ready' && (turns.length || cards.length
+        ? <TurnList turns={turns} thread={thread} conversation={conversation} cards={cards} hasOlder={load.hasOlder} grewAtStart={grewAtStart} leftAt={leftAt} />
+        : <Empty thread={thread} />)}
+      {load.state === 'ready' && <Ready mounted={messages.length} />}
+      <RunningLine thread={thread} conversation={conversation} turn={turns.at(-1)} cards={cards} />
+      <Composer thread={thread} conversation={conversation} />
+    </>
+  );
+}
+
+function Empty({ thread }: { thread: Thread }) {
+  const { projects } = useWorkspace();
+  const project = useSelected(projects.list, list => list?.find(each => each.id === thread.projectId));
+  return (
+    <div className="scroll"><div className="col">
+      <StateLine mark="todo">Say below what you want done in {project?.name ?? 'this folder'}.</StateLine>
+    </div></div>
+  );
+}

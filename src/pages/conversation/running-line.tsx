@@ -1,0 +1,96 @@
+import type { CSSProperties, ReactNode } from 'react';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import type { UsageUpdatedEvent } from '../../lib/types/agent-event.ts';
+import type { SessionStatus } from '../../lib/types/session.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { WaitingCard } from '../state/cards.ts';
+import type { Conversation } from '../state/conversation.ts';
+import { useStore } from '../state/store.ts';
+import { markOfCard } from '../state/waiting.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Mark, type MarkName } from '../ui/mark.tsx';
+import { atTime, clock } from '../ui/times.ts';
+import { useNow } from '../ui/use-now.ts';
+import { lineOf } from './tools.ts';
+import type { Turn } from './turns.ts';
+
+/** What happens in the thread right now, what it has cost, and how to stop it. */
+export function RunningLine({ thread, conversation, turn, cards }: { thread: Thread; conversation: Conversation; turn: Turn | undefined; cards: readonly WaitingCard[] }) {
+  const workspace = useWorkspace();
+  const status = useStore(conversation.status);
+  const usage = useStore(conversation.usage);
+  const busy = isThreadBusyStatus(thread.status);
+  const waiting = thread.status === 'awaiting_approval';
+  const now = useNow(busy || waiting ? 1_000 : null);
+
+  if (!busy && !waiting) return <Standstill thread={thread} status={status} />;
+  const began = status?.startedAt ?? turn?.ask?.message.createdAt;
+  const tasks = turn?.items.find(item => item.kind === 'tasks')?.tasks;
+  const done = tasks?.filter(task => task.state === 'done').length ?? 0;
+  return (
+    <Strip mark={waiting ? markOfCard(cards[0]) : thread.status === 'planning' ? 'plan' : 'run'}>
+      <span className="now cut">{waiting ? 'Waiting for your answer' : status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory)}</span>
+      {tasks && <><Scale value={done / tasks.length} ticks={Math.min(tasks.length, 20)} label={`${done} of ${tasks.length} tasks done`} /><span className="fact">{done} of {tasks.length}</span></>}
+      <span className="push" />
+      <span className="fact usage">{began !== undefined && <span>{clock(now - began)}</span>}<Figures thread={thread} usage={usage} /></span>
+      <button type="button" className="quiet" onClick={() => void workspace.stopTurn(thread)}>Stop</button>
+    </Strip>
+  );
+}
+
+/** A turn that failed or waits for better times says so, with the next step. */
+function Standstill({ thread, status }: { thread: Thread; status: SessionStatus | null }) {
+  const { api, notices } = useWorkspace();
+  const issue = status?.issue;
+  const paused = thread.status === 'working-paused';
+  if (!paused && status?.state !== 'error') return null;
+  const again = issue?.autoResumeAt ?? issue?.retryAt;
+  const retry = () => void notices.attempt(() => api.invoke('agent:retry', thread.projectId, thread.id));
+  return (
+    <Strip mark={paused ? 'pause' : 'fail'}>
+      <span className="now cut" title={issue?.rawError ?? issue?.message}>{issue?.message ?? 'The turn is paused.'}{paused && again && ` Goes on by itself at ${atTime(again)}.`}</span>
+      <span className="push" />
+      {!paused && <button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('agent:dismissSessionError', thread.projectId, thread.id))}>Dismiss</button>}
+      {(paused || issue?.retryable) && <button type="button" className="plain" onClick={retry}>Try again</button>}
+    </Strip>
+  );
+}
+
+function Strip({ mark, children }: { mark: MarkName; children: ReactNode }) {
+  return <div className="strip" role="status" aria-live="off"><div className="col"><Mark name={mark} />{children}</div></div>;
+}
+
+export function Scale({ value, ticks, label }: { value: number; ticks: number; label: string }) {
+  const style: CSSProperties & Record<`--${string}`, number> = { '--v': value, '--n': ticks };
+  return <span className="scale" style={style} role="img" aria-label={label} />;
+}
+
+function Figures({ thread, usage }: { thread: Thread; usage: UsageUpdatedEvent | null }) {
+  const meter = thread.contextUsage;
+  const tokens = usage?.tokens ?? meter?.tokens;
+  const cost = usage?.cost ?? meter?.costUsd ?? 0;
+  const used = usage?.contextUsed ?? meter?.contextUsed;
+  const window = usage?.contextWindow ?? meter?.contextWindow;
+  return (
+    <>
+      {tokens && <><span className="roomy">{short(tokens.input + tokens.cacheRead + tokens.cacheWrite)} in</span><span className="roomy">{short(tokens.output)} out</span></>}
+      {cost > 0 && <span>${cost.toFixed(2)}</span>}
+      {used && window ? <span>Context {Math.round((used / window) * 100)}%</span> : null}
+    </>
+  );
+}
+
+function short(count: number): string {
+  if (count < 1_000) return String(count);
+  return count < 1_000_000 ? `${(count / 1_000).toFixed(1)}k` : `${(count / 1_000_000).toFixed(1)}M`;
+}
+
+function doing(turn: Turn | undefined, folder: string): ReactNode {
+  const item = turn?.items.at(-1);
+  if (item?.kind === 'text') return 'Writing';
+  if (item?.kind === 'agent') return `Waiting for ${item.part.activity.agent || 'another agent'}`;
+  const part = item?.kind === 'tool' ? item.part : item?.kind === 'looked' ? item.parts.at(-1) : undefined;
+  if (!part || part.state.status !== 'running') return 'Thinking';
+  const line = lineOf(part, folder);
+  return line.code ? <>{line.doing} <code>{line.code.split('/').at(-1)}</code></> : `${line.doing} ${line.note}`;
+}

@@ -1,0 +1,104 @@
+import { ChevronRight } from 'lucide-react';
+import { memo, useState, type ReactNode } from 'react';
+import type { ActivityStatus, ReasoningPart, SubagentPart, ToolPart } from '../../lib/types/agent-message.ts';
+import { Mark, type MarkName } from '../ui/mark.tsx';
+import { clock, duration } from '../ui/times.ts';
+import { useNow } from '../ui/use-now.ts';
+import { changesOf } from './line-changes.ts';
+import { kindOf, lineOf } from './tools.ts';
+
+const MARKS: Record<ActivityStatus, MarkName> = { pending: 'todo', running: 'run', completed: 'done', error: 'fail', aborted: 'stop' };
+
+interface RowProps {
+  mark: MarkName;
+  verb: string;
+  code?: string;
+  note?: ReactNode;
+  figure?: ReactNode;
+  open?: boolean;
+  /** Made only when the row is opened. */
+  children?: () => ReactNode;
+}
+
+function Row({ mark, verb, code, note, figure, open = false, children }: RowProps) {
+  const [isOpen, setOpen] = useState(open);
+  return (
+    <details className="tool" open={isOpen} onToggle={event => setOpen(event.currentTarget.open)}>
+      <summary>
+        <Mark name={mark} /><ChevronRight className="i fold" /><span className="verb">{verb}</span>
+        {code && <code title={code}>{firstLine(code)}</code>}<span className="note">{note}</span><span className="fact">{figure}</span>
+      </summary>
+      {isOpen && children?.()}
+    </details>
+  );
+}
+
+export const ToolRow = memo(function ToolRow({ part, folder }: { part: ToolPart; folder: string }) {
+  const { status, time, error, output } = part.state;
+  const line = lineOf(part, folder);
+  const changes = changesOf(part);
+  const isNew = kindOf(part.tool) === 'write' && changes;
+  const figure = changes ? <Delta added={changes.added} removed={changes.removed} /> : <Took status={status} time={time} />;
+  return (
+    <Row mark={MARKS[status]} verb={isNew ? 'Edited' : line.verb} code={line.code} note={isNew ? 'new file' : line.note} figure={figure} open={status === 'error'}>
+      {() => <Output text={[line.code.includes('\n') && line.code, error, output].filter(Boolean).join('\n\n') || detailsOf(part)} />}
+    </Row>
+  );
+});
+
+export const LookedRow = memo(function LookedRow({ parts, folder }: { parts: readonly ToolPart[]; folder: string }) {
+  const [only] = parts;
+  if (parts.length === 1 && only) return <ToolRow part={only} folder={folder} />;
+  const files = new Set(parts.filter(part => kindOf(part.tool) === 'read').map(part => lineOf(part, folder).code)).size;
+  const searches = parts.filter(part => kindOf(part.tool) === 'search').length;
+  const running = parts.some(part => part.state.status === 'running');
+  const start = Math.min(...parts.map(part => part.state.time?.start ?? Infinity));
+  const end = Math.max(...parts.map(part => part.state.time?.end ?? 0));
+  const note = [files && count(files, 'file', 'files'), searches && count(searches, 'search', 'searches')].filter(Boolean).join(', ');
+  return (
+    <Row mark={running ? 'run' : 'done'} verb="Looked" note={`at ${note}`} figure={!running && end > start && Number.isFinite(start) ? duration(end - start) : ''}>
+      {() => <Output text={parts.map(part => { const line = lineOf(part, folder); return `${line.verb.padEnd(7)}${line.code}`; }).join('\n')} />}
+    </Row>
+  );
+});
+
+export const ThoughtRow = memo(function ThoughtRow({ part, running }: { part: ReasoningPart; running: boolean }) {
+  const text = part.summary || part.text;
+  const { start, end } = part.time ?? {};
+  return (
+    <Row mark={running ? 'run' : 'done'} verb="Thought" note={firstLine(text.replaceAll('**', ''))} figure={start && end ? duration(end - start) : ''}>
+      {() => <Output text={part.text || text} wrap />}
+    </Row>
+  );
+});
+
+export const AgentRow = memo(function AgentRow({ part }: { part: SubagentPart }) {
+  const { activity } = part;
+  return (
+    <Row mark={MARKS[activity.status]} verb="Agent" note={<b>{activity.description || activity.agent}</b>} figure={<Took status={activity.status} time={activity.time} />}>
+      {() => <Output text={[activity.prompt, activity.error, activity.output].filter(Boolean).join('\n\n')} wrap />}
+    </Row>
+  );
+});
+
+export function Delta({ added, removed }: { added: number; removed: number }) {
+  return <span className="delta">{added ? <ins>+{added}</ins> : <i />}{removed ? <del>−{removed}</del> : <i />}</span>;
+}
+
+function Took({ status, time }: { status: ActivityStatus; time: { start: number; end?: number } | undefined }) {
+  const running = status === 'running' && time !== undefined;
+  const now = useNow(running ? 1_000 : null);
+  if (!time) return null;
+  return running ? clock(now - time.start) : time.end ? duration(time.end - time.start) : null;
+}
+
+function Output({ text, wrap = false }: { text: string; wrap?: boolean }) {
+  return text ? <pre className={wrap ? 'wrap' : undefined} tabIndex={0}>{text.trimEnd()}</pre> : null;
+}
+
+function detailsOf(part: ToolPart): string {
+  return Object.keys(part.state.input).length ? JSON.stringify(part.state.input, null, 2) : '';
+}
+
+const firstLine = (text: string): string => text.trim().split('\n', 1)[0] ?? '';
+const count = (number: number, one: string, many: string): string => `${number} ${number === 1 ? one : many}`;

@@ -1,0 +1,75 @@
+import { useEffect, useRef } from 'react';
+import { Virtualizer } from 'virtua';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { Card } from '../cards/card.tsx';
+import type { WaitingCard } from '../state/cards.ts';
+import type { Conversation } from '../state/conversation.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { TurnView } from './turn-view.tsx';
+import type { Turn } from './turns.ts';
+
+/** This close to the end counts as reading along. */
+const NEAR_END = 24;
+/** Older turns are fetched before the reader reaches the first one. */
+const NEAR_START = 800;
+
+interface Props {
+  turns: readonly Turn[];
+  thread: Thread;
+  conversation: Conversation;
+  cards: readonly WaitingCard[];
+  hasOlder: boolean;
+  grewAtStart: boolean;
+  leftAt: number | null;
+}
+
+export function TurnList({ turns, thread, conversation, cards, hasOlder, grewAtStart, leftAt }: Props) {
+  const { notices, navigation } = useWorkspace();
+  const scroller = useRef<HTMLDivElement>(null);
+  const follows = useRef(true);
+  const loading = useRef(false);
+
+  // The end stays in view while the reader is there; whoever scrolled away is left alone.
+  useEffect(() => {
+    const element = scroller.current;
+    const content = element?.firstElementChild;
+    if (!element || !content) return;
+    const toEnd = () => { if (follows.current) element.scrollTop = element.scrollHeight; };
+    const observer = new ResizeObserver(toEnd);
+    observer.observe(content);
+    observer.observe(element);
+    toEnd();
+    return () => observer.disconnect();
+  }, []);
+
+  const lastAsk = turns.at(-1)?.ask?.message.id;
+  useEffect(() => {
+    follows.current = true;
+    if (scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
+  }, [lastAsk]);
+
+  const onScroll = () => {
+    const element = scroller.current;
+    if (!element) return;
+    follows.current = element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END;
+    if (element.scrollTop > NEAR_START || !hasOlder || loading.current) return;
+    loading.current = true;
+    void notices.attempt(() => conversation.readOlder()).finally(() => { loading.current = false; });
+  };
+
+  const busy = isThreadBusyStatus(thread.status);
+  const last = turns.length - 1;
+  return (
+    <div ref={scroller} className="scroll" onScroll={onScroll} tabIndex={-1}>
+      <Virtualizer scrollRef={scroller} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []}>
+        {turns.map((turn, index) => (
+          <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} running={busy && index === last} leftAt={index === last ? leftAt : null}>
+            {index === last && cards.length > 0 && cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0 && navigation.takeCardFocus()} />)}
+          </TurnView>
+        ))}
+      </Virtualizer>
+      {!turns.length && <div className="col">{cards.map(card => <Card key={card.id} card={card} thread={thread} />)}</div>}
+    </div>
+  );
+}

@@ -1,0 +1,73 @@
+import { Paperclip } from 'lucide-react';
+import { memo } from 'react';
+import { Mark } from '../ui/mark.tsx';
+import { atTime } from '../ui/times.ts';
+import { Markdown } from './markdown.tsx';
+import { AgentRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
+import type { Task } from './tools.ts';
+import type { Turn, TurnItem } from './turns.ts';
+
+interface Props {
+  turn: Turn;
+  /** Nothing stands above it. */
+  first: boolean;
+  folder: string;
+  /** The turn is being written. */
+  running: boolean;
+  /** When the reader last left; what came later stands below a line. */
+  leftAt: number | null;
+  children?: React.ReactNode;
+}
+
+export const TurnView = memo(function TurnView({ turn, first, folder, running, leftAt, children }: Props) {
+  const unseen = leftAt === null || turn.items.every(item => item.time > leftAt) ? -1 : turn.items.findIndex(item => item.time > leftAt);
+  return (
+    <article className={first ? 'turn first' : 'turn'}>
+      {turn.ask && <Ask ask={turn.ask} />}
+      <div className="col">
+        {turn.items.map((item, index) => [
+          index === unseen && leftAt !== null && <p key="left-off" className="left-off">You left here at {atTime(leftAt)}</p>,
+          <Item key={item.id} item={item} folder={folder} last={running && index === turn.items.length - 1} />,
+        ])}
+        {children}
+      </div>
+    </article>
+  );
+});
+
+function Ask({ ask }: { ask: NonNullable<Turn['ask']> }) {
+  const text = ask.text || ask.files.map(file => file.filename ?? 'a file').join(', ');
+  return (
+    <div className="ask"><div className="in"><div className="col">
+      <p data-line={text.split('\n', 1)[0]}>{text}</p><span className="fact">{atTime(ask.message.createdAt)}</span>
+      {ask.files.length > 0 && <div className="files">{ask.files.map(file => <span key={file.id} className="file"><Paperclip className="i" />{file.filename ?? 'File'}</span>)}</div>}
+    </div></div></div>
+  );
+}
+
+function Item({ item, folder, last }: { item: TurnItem; folder: string; last: boolean }) {
+  switch (item.kind) {
+    case 'text': return <Markdown text={item.text} streaming={last} />;
+    case 'thought': return <ThoughtRow part={item.part} running={last && !item.part.time?.end} />;
+    case 'tool': return <ToolRow part={item.part} folder={folder} />;
+    case 'looked': return <LookedRow parts={item.parts} folder={folder} />;
+    case 'agent': return <AgentRow part={item.part} />;
+    case 'tasks': return <Tasks tasks={item.tasks} />;
+    case 'file': return item.part.mime.startsWith('image/') && /^(data|appfile):/.test(item.part.url)
+      ? <img className="picture" src={item.part.url} alt={item.part.filename ?? 'Picture'} />
+      : <span className="file"><Paperclip className="i" />{item.part.filename ?? 'File'}</span>;
+    case 'compacted': return <p className="left-off" title={item.summary}>The conversation so far was summarised for the agent</p>;
+    case 'error': return <div className="state" role="status"><Mark name="fail" /><span className="said">{item.text}</span></div>;
+  }
+}
+
+const TASK_MARKS = { done: 'done', now: 'run', todo: 'todo' } as const;
+const TASK_TONES = { done: 'past', now: 'now', todo: undefined } as const;
+
+function Tasks({ tasks }: { tasks: readonly Task[] }) {
+  return (
+    <ol className="tasks" aria-label={`Tasks, ${tasks.filter(task => task.state === 'done').length} of ${tasks.length} done`}>
+      {tasks.map((task, index) => <li key={index} className={TASK_TONES[task.state]}><Mark name={TASK_MARKS[task.state]} /><span className="cut" title={task.text}>{task.text}</span></li>)}
+    </ol>
+  );
+}

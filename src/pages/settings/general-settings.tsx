@@ -1,0 +1,58 @@
+import type { ReactNode } from 'react';
+import type { AppConfig, BackgroundMode, ContrastLevel } from '../../lib/types/app-config.ts';
+import { TEXT_SIZES } from '../state/appearance.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Pick } from '../ui/pick.tsx';
+import { Segments, type Choice } from '../ui/segments.tsx';
+import { Tick } from '../ui/tick.tsx';
+
+const THEMES: Choice<string>[] = [{ value: 'system', label: 'Like the system' }, { value: 'light', label: 'Light' }, { value: 'dark', label: 'Dark' }];
+const CONTRASTS: Choice<ContrastLevel>[] = [{ value: 'normal', label: 'Normal' }, { value: 'more', label: 'More' }, { value: 'intense', label: 'Intense' }];
+const BACKGROUND: Choice<BackgroundMode>[] = [{ value: 'off', label: 'Quits' }, { value: 'scheduled', label: 'Stays for planned work' }, { value: 'always', label: 'Stays' }];
+const MINUTE = 60_000;
+const WAITS = [1, 5, 15, 30, 60, 240];
+
+export function GeneralSettings() {
+  const { settings } = useWorkspace();
+  const config = useStore(settings.config);
+  if (!config) return null;
+  const change = (patch: Partial<AppConfig>) => void settings.change(patch);
+  const sizes = [...new Set([...TEXT_SIZES, config.appFontSize])].sort((a, b) => a - b);
+  const waits = [...new Set([...WAITS.map(minutes => minutes * MINUTE), config.questionTimeoutMs])].sort((a, b) => a - b);
+
+  return (
+    <div className="sheet-of-settings">
+      <h2>Look</h2>
+      <Setting name="Theme"><Segments label="Theme" choices={THEMES} value={config.theme === 'light' || config.theme === 'dark' ? config.theme : 'system'} onChange={theme => change({ theme })} /></Setting>
+      <Setting name="Text size"><Pick label="Text size" className="pick boxed" choices={sizes.map(size => ({ value: size, label: `${size} px` }))} value={config.appFontSize} onChange={appFontSize => change({ appFontSize })} /></Setting>
+      <Setting name="Contrast"><Segments label="Contrast" choices={CONTRASTS} value={config.contrastLevel} onChange={contrastLevel => change({ contrastLevel })} /></Setting>
+
+      <h2>You and your agents</h2>
+      <Setting name="Your name" note="How agents address you.">
+        <input className="field" aria-label="Your name" defaultValue={config.userName} maxLength={80} onBlur={event => { if (event.target.value !== config.userName) change({ userName: event.target.value }); }} onKeyDown={event => { if (event.key === 'Enter') event.currentTarget.blur(); }} />
+      </Setting>
+      <Setting name="A question waits" note="Then it is answered with a no, and the agent goes on another way. The time starts when you leave.">
+        <Pick label="A question waits" className="pick boxed" choices={waits.map(ms => ({ value: ms, label: minutes(ms) }))} value={config.questionTimeoutMs} onChange={questionTimeoutMs => change({ questionTimeoutMs })} />
+      </Setting>
+      <Tick checked={config.resumeWorkOnRestart} onChange={resumeWorkOnRestart => change({ resumeWorkOnRestart })} note="Threads that were at work when the app ended start again with it.">Go on after a restart</Tick>
+      <Tick checked={config.autoRetryAfterReset} onChange={autoRetryAfterReset => change({ autoRetryAfterReset })} note="A thread that ran into a usage limit starts again when the limit ends.">Go on when a limit ends</Tick>
+      <Tick checked={config.keepAwakeWhileWorking} onChange={keepAwakeWhileWorking => change({ keepAwakeWhileWorking })}>Keep this machine awake while agents work</Tick>
+
+      <h2>The app</h2>
+      <Setting name="When its window closes, it"><Segments label="When its window closes, it" choices={BACKGROUND} value={config.backgroundMode} onChange={backgroundMode => change({ backgroundMode })} /></Setting>
+      <Tick checked={config.launchAtLogin} onChange={launchAtLogin => change({ launchAtLogin, launchAtLoginPrompted: true })}>Start when you sign in to this machine</Tick>
+      <Tick checked={config.shareAnonymousUsage} onChange={shareAnonymousUsage => change({ shareAnonymousUsage })} note="That the app was used, never what for.">Share anonymous usage</Tick>
+    </div>
+  );
+}
+
+function Setting({ name, note, children }: { name: string; note?: string; children: ReactNode }) {
+  return <div className="setting"><div><b>{name}</b>{note && <p className="fact">{note}</p>}</div>{children}</div>;
+}
+
+function minutes(ms: number): string {
+  const count = Math.round(ms / MINUTE);
+  if (count >= 60 && count % 60 === 0) return count === 60 ? '1 hour' : `${count / 60} hours`;
+  return count === 1 ? '1 minute' : `${count} minutes`;
+}

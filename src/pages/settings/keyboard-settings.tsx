@@ -1,0 +1,49 @@
+import { useState, type KeyboardEvent } from 'react';
+import { chordOf, keysOf, SHORTCUT_IDS, showKeys, titleOf, type ShortcutId } from '../state/shortcuts.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+
+export function KeyboardSettings() {
+  const { settings, api } = useWorkspace();
+  const { platform } = api.windowInfo;
+  const bindings = useSelected(settings.config, config => config?.keybindings) ?? {};
+  const [listening, setListening] = useState<ShortcutId | null>(null);
+
+  const bind = (id: ShortcutId, keys: string | null) => {
+    const { [id]: _, ...others } = bindings;
+    setListening(null);
+    void settings.change({ keybindings: keys === null ? others : { ...others, [id]: keys } });
+  };
+  const listen = (event: KeyboardEvent, id: ShortcutId) => {
+    if (listening !== id || event.key === 'Tab') return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (event.key === 'Escape') return setListening(null);
+    if (event.key === 'Backspace' || event.key === 'Delete') return bind(id, '');
+    const chord = chordOf(event, platform);
+    if (chord) bind(id, chord);
+  };
+
+  return (
+    <div className="sheet-of-settings">
+      <h2>Keys</h2>
+      {SHORTCUT_IDS.map(id => {
+        const keys = keysOf(id, bindings);
+        const twin = keys && SHORTCUT_IDS.find(other => other !== id && keysOf(other, bindings) === keys);
+        return (
+          <div key={id} className="setting">
+            <div><b>{titleOf(id)}</b>{twin && <p className="fact">The same keys as “{titleOf(twin)}”.</p>}</div>
+            <span className="do">
+              {bindings[id] !== undefined && <button type="button" className="quiet" onClick={() => bind(id, null)}>As it was</button>}
+              <button type="button" className="plain" aria-label={`Keys for “${titleOf(id)}”: ${keys ? showKeys(keys, platform) : 'none'}`} data-shortcut-capture={listening === id || undefined}
+                onClick={() => setListening(id)} onBlur={() => setListening(null)} onKeyDown={event => listen(event, id)}>
+                {listening === id ? 'Press the new keys' : keys ? showKeys(keys, platform) : 'None'}
+              </button>
+            </span>
+          </div>
+        );
+      })}
+      <p className="why fact">On a card that has the focus: 1 to 9 choose, A allows once, R rejects, Enter answers.</p>
+    </div>
+  );
+}

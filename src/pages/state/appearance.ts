@@ -1,0 +1,34 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { AppConfig } from '../../lib/types/app-config.ts';
+import type { Settings } from './settings.ts';
+
+/** The text size at which every size of the style sheets holds as written. */
+export const NATURAL_TEXT_SIZE = 13;
+export const TEXT_SIZES = [11, 12, 13, 14, 15, 16, 18, 20];
+
+const HEADER_HEIGHT = 40;
+
+/** Keeps the document's look in step with the settings and with the system's own preference. */
+export function followAppearance(settings: Settings, api: PageApi): void {
+  const prefersDark = matchMedia('(prefers-color-scheme: dark)');
+  const apply = () => {
+    const config = settings.config.get();
+    if (!config) return;
+    draw(config, prefersDark.matches);
+    const ink = getComputedStyle(document.documentElement).getPropertyValue('--ink').trim();
+    void api.invoke('app:setWindowControls', ink, HEADER_HEIGHT).catch(() => undefined);
+  };
+  prefersDark.addEventListener('change', apply);
+  settings.config.subscribe(apply);
+  apply();
+}
+
+function draw(config: AppConfig, systemIsDark: boolean): void {
+  const root = document.documentElement;
+  root.classList.toggle('dark', config.theme === 'dark' || (config.theme !== 'light' && systemIsDark));
+  root.dataset.contrast = config.contrastLevel;
+  const size = Math.min(Math.max(config.appFontSize, TEXT_SIZES[0] ?? NATURAL_TEXT_SIZE), TEXT_SIZES.at(-1) ?? NATURAL_TEXT_SIZE);
+  root.style.setProperty('--text', String(size / NATURAL_TEXT_SIZE));
+  if (config.fontFamily) root.style.setProperty('--sans', `${JSON.stringify(config.fontFamily)}, "Plex Sans", system-ui, sans-serif`);
+  else root.style.removeProperty('--sans');
+}

@@ -1,0 +1,28 @@
+import type { EngineEvent, PermissionRequest } from '../../lib/types/agent-event.ts';
+import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
+import { isRecord } from '../../lib/validation.ts';
+
+/** One thing an agent waits for. */
+export type WaitingCard =
+  | { kind: 'permission'; id: string; request: PermissionRequest }
+  | { kind: 'question'; id: string; request: PendingQuestionRequest };
+
+export function readQuestionCards(answer: unknown): PendingQuestionRequest[] {
+  return Array.isArray(answer) ? answer.filter(isQuestionCard) : [];
+}
+
+export function readPermissions(answer: unknown): PermissionRequest[] {
+  return Array.isArray(answer) ? answer.filter(isPermissionRequest) : [];
+}
+
+export function isQuestionCard(value: unknown): value is PendingQuestionRequest {
+  return isRecord(value) && typeof value.requestId === 'string' && Array.isArray(value.questions) && Array.isArray(value.answers);
+}
+
+function isPermissionRequest(value: unknown): value is PermissionRequest {
+  return isRecord(value) && typeof value.id === 'string' && typeof value.permission === 'string' && Array.isArray(value.patterns);
+}
+
+export function isEngineEvent(value: unknown): value is EngineEvent {
+  return isRecord(value) && typeof value.type === 'string';
+}

@@ -1,0 +1,67 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { CatalogModel, ProviderCatalog } from '../../lib/types/provider-catalog.ts';
+import type { ThreadSettings } from '../../lib/types/thread.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { isEngineEvent } from './cards.ts';
+import { Store } from './store.ts';
+
+export type Catalogs = readonly ProviderCatalog[];
+
+/** Which models the agents of this machine offer. */
+export class ModelCatalogs {
+  readonly list = new Store<Catalogs>([]);
+  readonly reading = new Store(false);
+  readonly #api: PageApi;
+
+  constructor(api: PageApi) {
+    this.#api = api;
+    api.on('agent:event', event => {
+      if (isEngineEvent(event) && event.type === 'providerCatalog.updated') this.list.set(event.catalogs);
+    });
+  }
+
+  /** Shows the last known list at once and the agents' own answer when it is there. */
+  async load(projectId: string): Promise<void> {
+    if (this.reading.get()) return;
+    this.reading.set(true);
+    try {
+      if (!this.list.get().length) this.#show(await this.#api.invoke('agent:listProviderSnapshot', projectId));
+      this.#show(await this.#api.invoke('agent:listProviders', projectId));
+    } catch {
+      // The picker says that it has nothing to choose from, and asks again when it opens.
+    } finally {
+      this.reading.set(false);
+    }
+  }
+
+  #show(answer: unknown): void {
+    if (Array.isArray(answer) && answer.length) this.list.set(answer.filter(isCatalog));
+  }
+}
+
+function isCatalog(value: unknown): value is ProviderCatalog {
+  return isRecord(value) && typeof value.id === 'string' && typeof value.harnessId === 'string' && Array.isArray(value.models);
+}
+
+export function findModel(catalogs: Catalogs, settings: ThreadSettings): CatalogModel | undefined {
+  return catalogs.find(catalog => catalog.harnessId === settings.harnessId && catalog.id === settings.providerId)
+    ?.models.find(model => model.id === settings.modelId);
+}
+
+/** The settings that select a model, keeping from before only what the model also offers. */
+export function selectModel(catalog: ProviderCatalog, model: CatalogModel, before: ThreadSettings): ThreadSettings {
+  const { thinkingLevel, contextWindow, inferenceMode, accountId, ...rest } = before;
+  const levels = model.thinkingPresets ?? [];
+  const level = levels.find(preset => preset.id === thinkingLevel) ?? levels.find(preset => preset.id === 'medium') ?? levels[0];
+  return {
+    ...rest,
+    harnessId: catalog.harnessId,
+    providerId: catalog.id,
+    modelId: model.id,
+    ...(level && { thinkingLevel: level.id }),
+    ...(contextWindow && model.contextWindows?.includes(contextWindow) && { contextWindow }),
+    ...(inferenceMode === 'fast' && model.fastSupported && { inferenceMode }),
+    ...(inferenceMode === 'ultrafast' && model.ultrafastSupported && { inferenceMode }),
+    ...(accountId && catalog.harnessId === before.harnessId && { accountId }),
+  };
+}

@@ -1,0 +1,38 @@
+import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/thread-status.ts';
+import type { ShortcutId } from './shortcuts.ts';
+import type { Workspace } from './workspace.ts';
+
+export interface Command {
+  title: string;
+  /** What the command is about, when its title doesn't say it. */
+  where?: string;
+  shortcut?: ShortcutId;
+  run: () => void;
+}
+
+/** Everything that can be done now, most wanted first. */
+export function commandsFor(workspace: Workspace): Command[] {
+  const { navigation, threads, projects, settings, harnesses } = workspace;
+  const thread = workspace.openThread();
+  const theme = settings.config.get()?.theme;
+  return [
+    { title: 'New thread', shortcut: 'new-thread', run: () => void workspace.newThread() },
+    { title: 'Go to the next thread that needs you', shortcut: 'next-waiting', run: () => workspace.nextWaiting() },
+    { title: 'Show everything that needs you', run: () => navigation.toggleRail(true) },
+    { title: 'Open a folder', shortcut: 'open-folder', run: () => void workspace.openFolder() },
+    ...(thread ? [
+      ...(isThreadBusyStatus(thread.status) ? [{ title: 'Stop the running turn', where: thread.title, shortcut: 'stop-turn' as const, run: () => void workspace.stopTurn(thread) }] : []),
+      { title: thread.pinned ? 'Unpin this thread' : 'Pin this thread', where: thread.title, run: () => void threads.setPinned(thread, !thread.pinned) },
+      ...(canMarkThreadUnread(thread.status) && thread.read ? [{ title: 'Mark this thread as unread', where: thread.title, run: () => void threads.markUnread(thread) }] : []),
+      { title: 'Archive this thread', where: thread.title, run: () => void threads.archive(thread) },
+    ] : []),
+    ...(projects.list.get() ?? []).map(project => ({ title: `New thread in ${project.name}`, where: project.path, run: () => void workspace.newThread(project.id) })),
+    { title: 'Settings', shortcut: 'settings', run: () => navigation.openSettings() },
+    { title: 'Harnesses', where: 'Settings', run: () => navigation.openSettings('harnesses') },
+    { title: 'Keyboard', where: 'Settings', run: () => navigation.openSettings('keyboard') },
+    { title: 'Look for agents on this machine', run: () => void harnesses.lookAgain() },
+    ...(['light', 'dark', 'system'] as const).filter(each => each !== theme).map(each => ({
+      title: each === 'system' ? 'Use the system’s theme' : `Use the ${each} theme`, where: 'Settings', run: () => void settings.change({ theme: each }),
+    })),
+  ];
+}

@@ -1,0 +1,219 @@
+import { messageId } from '../../lib/ids.ts';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import type { EngineEvent, UsageUpdatedEvent } from '../../lib/types/agent-event.ts';
+import type { AgentMessage, AgentPart, FilePart } from '../../lib/types/agent-message.ts';
+import type { SessionStatus } from '../../lib/types/session.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { isEngineEvent } from './cards.ts';
+import type { Draft } from './drafts.ts';
+import { mergeMessages, withDelta, withNewestPage, withPart, type LiveMessages, type Messages } from './live-messages.ts';
+import { sentenceOf } from './notices.ts';
+import { Store } from './store.ts';
+import type { Threads } from './threads.ts';
+
+export type ConversationLoad = { state: 'loading' } | { state: 'ready'; hasOlder: boolean } | { state: 'failed'; message: string };
+
+export interface Shown {
+  messages: Messages;
+  /** Older messages were just put in front: what the reader looks at must not move. */
+  grewAtStart: boolean;
+}
+
+const PAGE = 40;
+const STREAM_PAGE = 100;
+
+/** The messages of one open thread: what is stored, and what the running turn adds as it comes. */
+export class Conversation {
+  readonly load = new Store<ConversationLoad>({ state: 'loading' });
+  readonly shown = new Store<Shown>({ messages: [], grewAtStart: false });
+  readonly status = new Store<SessionStatus | null>(null);
+  readonly usage = new Store<UsageUpdatedEvent | null>(null);
+  readonly threadId: string;
+  readonly #api: PageApi;
+  readonly #threads: Threads;
+  #stored: Messages = [];
+  #live: LiveMessages = new Map();
+  #stops: (() => void)[] = [];
+  #frame = 0;
+  #wasBusy = false;
+
+  constructor(api: PageApi, threads: Threads, threadId: string) {
+    this.#api = api;
+    this.#threads = threads;
+    this.threadId = threadId;
+  }
+
+  open(): void {
+    this.#wasBusy = this.#isBusy();
+    this.#stops = [
+      this.#api.on('agent:event', event => { if (isEngineEvent(event)) this.#onEvent(event); }),
+      this.#api.on('thread:messagesChanged', (_projectId, threadId) => { if (threadId === this.threadId) void this.#readNewest(); }),
+      this.#threads.all.subscribe(() => this.#onThreadChange()),
+    ];
+    void this.read();
+  }
+
+  close(): void {
+    this.#stops.forEach(stop => stop());
+    this.#stops = [];
+    cancelAnimationFrame(this.#frame);
+  }
+
+  async read(): Promise<void> {
+    const thread = this.#thread();
+    if (!thread) return;
+    try {
+      const [page, status] = await Promise.all([
+        this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, undefined, PAGE),
+        this.#api.invoke('agent:getSessionStatus', thread.projectId, thread.id).catch(() => null),
+        this.#isBusy() ? this.#readStream(thread) : undefined,
+      ]);
+      this.#stored = messagesOf(page.messages);
+      this.status.set(isStatus(status) ? status : null);
+      this.#show();
+      this.load.set({ state: 'ready', hasOlder: page.hasOlder });
+    } catch (error) {
+      this.load.set({ state: 'failed', message: sentenceOf(error) });
+    }
+  }
+
+  async readOlder(): Promise<void> {
+    const thread = this.#thread();
+    const first = this.#stored[0];
+    if (!thread || !first) return;
+    const page = await this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, { createdAt: first.createdAt, id: first.id }, PAGE);
+    this.#stored = [...messagesOf(page.messages), ...this.#stored];
+    this.#show(true);
+    this.load.set({ state: 'ready', hasOlder: page.hasOlder });
+  }
+
+  /** Shows the message at once; should it not be taken, it goes again and the failure is the caller's. */
+  async send(thread: Thread, draft: Draft): Promise<void> {
+    const id = messageId();
+    const files = draft.files.map((file, index): FilePart => ({ type: 'file', id: `${id}-file-${index}`, messageID: id, mime: file.mime, url: fileUrl(file.path), filename: file.name }));
+    const attachments = files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
+    const text: AgentPart[] = draft.text ? [{ type: 'text', id: `${id}-text`, messageID: id, text: draft.text }] : [];
+    this.#live = new Map(this.#live).set(id, { id, role: 'user', origin: 'user', parts: [...text, ...files], createdAt: Date.now() });
+    this.#show();
+    try {
+      if (isThreadBusyStatus(thread.status)) await this.#api.invoke('agent:steerPrompt', thread.projectId, thread.id, draft.text, attachments, id);
+      else await this.#api.invoke('agent:sendPrompt', thread.projectId, thread.id, thread.settings ?? {}, draft.text, attachments, undefined, id);
+    } catch (error) {
+      await this.#readNewest();
+      this.#forget(id);
+      if (this.#stored.some(message => message.id === id)) return;
+      throw error;
+    }
+  }
+
+  #onEvent(event: EngineEvent): void {
+    if (!('sessionId' in event) || !this.#isOurs(event)) return;
+    switch (event.type) {
+      case 'message.part.updated':
+        this.#live = withPart(this.#live, event.part, this.#nextTime());
+        return this.#showSoon();
+      case 'message.part.delta':
+        this.#live = withDelta(this.#live, event);
+        return this.#showSoon();
+      case 'usage.updated': return this.usage.set(event);
+      case 'session.status': return this.status.set(event.status);
+      case 'session.idle': return this.status.set(null);
+      case 'session.error':
+        if (event.issue) this.status.set({ state: 'error', issue: event.issue });
+        return;
+      case 'thread.error': return this.status.set({ state: 'error', issue: event.issue });
+      case 'steer.discarded': return this.#forget(event.userMessageId);
+      case 'message.completed':
+        if (event.error) void this.#readNewest();
+    }
+  }
+
+  #isOurs(event: { sessionId: string; threadId?: string }): boolean {
+    return event.threadId === this.threadId || event.sessionId === this.#thread()?.sessionId;
+  }
+
+  /** A session that is new to the thread has streamed before we knew of it; an ended turn is in the store. */
+  #onThreadChange(): void {
+    const busy = this.#isBusy();
+    if (busy === this.#wasBusy) return;
+    this.#wasBusy = busy;
+    const thread = this.#thread();
+    if (busy && thread) void this.#readStream(thread).then(() => this.#show());
+    else void this.#readNewest();
+  }
+
+  async #readNewest(): Promise<void> {
+    const thread = this.#thread();
+    if (!thread) return;
+    const page = await this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, undefined, PAGE).catch(() => null);
+    if (!page) return;
+    const messages = messagesOf(page.messages);
+    this.#stored = withNewestPage(this.#stored, messages);
+    if (!this.#isBusy() && messages.at(-1)?.role === 'assistant') this.#live = new Map();
+    this.#show();
+  }
+
+  /** What the running turn has done so far, for a page that comes late. */
+  async #readStream(thread: Thread): Promise<void> {
+    const window: unknown = await this.#api.invoke('thread:loadStreamParts', thread.projectId, thread.id, { limit: STREAM_PAGE }).catch(() => null);
+    if (!isRecord(window)) return;
+    const began = typeof window.turnStartTs === 'number' ? window.turnStartTs + 1 : this.#nextTime();
+    for (const part of [...partsOf(window.todoParts), ...partsOf(window.parts)]) {
+      const known = this.#live.get(part.messageID)?.parts.some(each => each.id === part.id);
+      if (!known) this.#live = withPart(this.#live, part, began);
+    }
+  }
+
+  #forget(id: string): void {
+    if (!this.#live.has(id)) return;
+    const live = new Map(this.#live);
+    live.delete(id);
+    this.#live = live;
+    this.#show();
+  }
+
+  /** Streams come in many small pieces; the page changes once a frame. */
+  #showSoon(): void {
+    this.#frame ||= requestAnimationFrame(() => this.#show());
+  }
+
+  #show(grewAtStart = false): void {
+    cancelAnimationFrame(this.#frame);
+    this.#frame = 0;
+    this.shown.set({ messages: mergeMessages(this.#stored, this.#live), grewAtStart });
+  }
+
+  /** A live message stands after everything that was there when it began. */
+  #nextTime(): number {
+    const last = this.shown.get().messages.at(-1);
+    return Math.max(Date.now(), (last?.createdAt ?? 0) + 1);
+  }
+
+  #thread(): Thread | undefined {
+    return this.#threads.get(this.threadId);
+  }
+
+  #isBusy(): boolean {
+    const status = this.#thread()?.status;
+    return status !== undefined && (isThreadBusyStatus(status) || status === 'awaiting_approval');
+  }
+}
+
+function isStatus(value: unknown): value is SessionStatus {
+  return isRecord(value) && typeof value.state === 'string';
+}
+
+function messagesOf(value: readonly unknown[]): AgentMessage[] {
+  return value.filter((message): message is AgentMessage => isRecord(message) && typeof message.id === 'string' && Array.isArray(message.parts));
+}
+
+function partsOf(value: unknown): AgentPart[] {
+  return Array.isArray(value) ? value.filter((part): part is AgentPart => isRecord(part) && typeof part.type === 'string' && typeof part.messageID === 'string') : [];
+}
+
+function fileUrl(path: string): string {
+  const parts = path.replaceAll('\\', '/').split('/').map(encodeURIComponent).join('/');
+  return path.startsWith('/') ? `file://${parts}` : `file:///${parts.replace('%3A', ':')}`;
+}

@@ -1,0 +1,108 @@
+import { isRecord } from '../../lib/validation.ts';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { Store } from './store.ts';
+
+export interface DraftFile {
+  path: string;
+  name: string;
+  mime: string;
+  size?: number;
+}
+
+/** What stands in a thread's composer and has not been sent. */
+export interface Draft {
+  text: string;
+  files: readonly DraftFile[];
+}
+
+export const EMPTY_DRAFT: Draft = { text: '', files: [] };
+
+/** An unsaved draft waits at most this long. */
+const SAVE_MS = 10_000;
+
+interface Entry {
+  projectId: string;
+  draft: Store<Draft>;
+  /** What the main process has. */
+  saved: string | null;
+  drafting: boolean;
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+export class Drafts {
+  readonly #api: PageApi;
+  readonly #entries = new Map<string, Entry>();
+
+  constructor(api: PageApi) {
+    this.#api = api;
+    api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson) => {
+      const entry = this.#entries.get(threadId);
+      const json = draftJson ?? null;
+      if (!entry || json === entry.saved || entry.timer) return;
+      entry.saved = json;
+      entry.drafting = drafting;
+      entry.draft.set(parseDraft(json));
+    });
+    addEventListener('pagehide', () => void this.flush());
+  }
+
+  of(thread: Thread): Store<Draft> {
+    const known = this.#entries.get(thread.id);
+    if (known) return known.draft;
+    const saved = thread.draftJson ?? null;
+    const draft = new Store(parseDraft(saved));
+    this.#entries.set(thread.id, { projectId: thread.projectId, draft, saved, drafting: thread.drafting ?? false });
+    return draft;
+  }
+
+  change(thread: Thread, draft: Draft): void {
+    this.of(thread).set(draft);
+    const entry = this.#entries.get(thread.id);
+    if (!entry) return;
+    if (isEmpty(draft) === entry.drafting) void this.#save(thread.id, entry);
+    else entry.timer ??= setTimeout(() => void this.#save(thread.id, entry), SAVE_MS);
+  }
+
+  /** Saves what is not saved yet, of one thread or of all. */
+  async flush(threadId?: string): Promise<void> {
+    const entries = [...this.#entries].filter(([id, entry]) => (threadId === undefined || id === threadId) && entry.timer);
+    await Promise.all(entries.map(([id, entry]) => this.#save(id, entry)));
+  }
+
+  async #save(threadId: string, entry: Entry): Promise<void> {
+    clearTimeout(entry.timer);
+    delete entry.timer;
+    const draft = entry.draft.get();
+    const json = isEmpty(draft) ? null : JSON.stringify(draft);
+    entry.drafting = json !== null;
+    if (json === entry.saved) return;
+    const before = entry.saved;
+    entry.saved = json;
+    try {
+      await this.#api.invoke('thread:setDraftState', entry.projectId, threadId, entry.drafting, json ?? '');
+    } catch {
+      // It stays in the composer, and the next change tries again.
+      entry.saved = before;
+    }
+  }
+}
+
+export function isEmpty(draft: Draft): boolean {
+  return draft.text === '' && draft.files.length === 0;
+}
+
+function parseDraft(json: string | null): Draft {
+  if (!json) return EMPTY_DRAFT;
+  try {
+    const value: unknown = JSON.parse(json);
+    if (!isRecord(value) || typeof value.text !== 'string') return EMPTY_DRAFT;
+    return { text: value.text, files: Array.isArray(value.files) ? value.files.filter(isDraftFile) : [] };
+  } catch {
+    return EMPTY_DRAFT;
+  }
+}
+
+function isDraftFile(value: unknown): value is DraftFile {
+  return isRecord(value) && typeof value.path === 'string' && typeof value.name === 'string' && typeof value.mime === 'string';
+}

@@ -1,0 +1,54 @@
+import type { PartDeltaEvent } from '../../lib/types/agent-event.ts';
+import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
+
+export type Messages = readonly AgentMessage[];
+/** Messages of the running turn, as far as their parts have arrived. */
+export type LiveMessages = ReadonlyMap<string, AgentMessage>;
+
+export function withPart(live: LiveMessages, part: AgentPart, now: number): LiveMessages {
+  const message = live.get(part.messageID) ?? { id: part.messageID, role: 'assistant', parts: [], createdAt: now };
+  return new Map(live).set(message.id, { ...message, parts: mergeParts(message.parts, [part]) });
+}
+
+/** A delta without the part it belongs to is dropped: its snapshot is still to come and holds the text. */
+export function withDelta(live: LiveMessages, { messageId, partId, field, delta }: PartDeltaEvent): LiveMessages {
+  const message = live.get(messageId);
+  const part = message?.parts.find(each => each.id === partId);
+  if (!message || !part) return live;
+  const grown = grow(part, field, delta);
+  return grown ? new Map(live).set(messageId, { ...message, parts: mergeParts(message.parts, [grown]) }) : live;
+}
+
+function grow(part: AgentPart, field: string, delta: string): AgentPart | undefined {
+  if (field === 'text' && (part.type === 'text' || part.type === 'reasoning')) return { ...part, text: part.text + delta };
+  if (field === 'summary' && part.type === 'reasoning') return { ...part, summary: (part.summary ?? '') + delta };
+  return undefined;
+}
+
+/** Newer snapshots take the place of older ones; new parts follow. */
+export function mergeParts(parts: readonly AgentPart[], newer: readonly AgentPart[]): AgentPart[] {
+  const byId = new Map(parts.map(part => [part.id, part]));
+  for (const part of newer) byId.set(part.id, part);
+  return [...byId.values()];
+}
+
+/** The stored conversation with the running turn laid over it, in order. */
+export function mergeMessages(stored: Messages, live: LiveMessages): Messages {
+  if (!live.size) return stored;
+  const byId = new Map(stored.map(message => [message.id, message]));
+  for (const message of live.values()) {
+    const known = byId.get(message.id);
+    byId.set(message.id, known ? { ...known, parts: known.role === 'user' ? known.parts : mergeParts(known.parts, message.parts) } : message);
+  }
+  return [...byId.values()].sort(inOrder);
+}
+
+export function inOrder(a: AgentMessage, b: AgentMessage): number {
+  return a.createdAt - b.createdAt || (a.id < b.id ? -1 : Number(a.id > b.id));
+}
+
+/** A freshly read newest page takes the place of everything from its first message on. */
+export function withNewestPage(known: Messages, page: Messages): Messages {
+  const first = page[0];
+  return first ? [...known.filter(message => inOrder(message, first) < 0), ...page] : [];
+}

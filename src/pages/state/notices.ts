@@ -1,0 +1,41 @@
+import { Store } from './store.ts';
+
+export interface Notice {
+  id: string;
+  kind: 'info' | 'error';
+  message: string;
+  action?: { label: string; run: () => void };
+}
+
+const INFO_MS = 6_000;
+
+/** Short news that belongs to no place on the page. Errors stay until they are read. */
+export class Notices {
+  readonly list = new Store<readonly Notice[]>([]);
+  #count = 0;
+
+  add(notice: Omit<Notice, 'id'> & { id?: string }): void {
+    const id = notice.id ?? `notice-${(this.#count += 1)}`;
+    this.list.update(list => [...list.filter(each => each.id !== id && each.message !== notice.message), { ...notice, id }]);
+    if (notice.kind === 'info') setTimeout(() => this.dismiss(id), INFO_MS);
+  }
+
+  dismiss(id: string): void {
+    this.list.update(list => list.filter(each => each.id !== id));
+  }
+
+  /** Does the work and tells the reader why it failed; answers nothing then. */
+  async attempt<T>(work: () => Promise<T>): Promise<T | undefined> {
+    try {
+      return await work();
+    } catch (error) {
+      this.add({ kind: 'error', message: sentenceOf(error) });
+      return undefined;
+    }
+  }
+}
+
+export function sentenceOf(error: unknown): string {
+  const text = error instanceof Error ? error.message : String(error);
+  return text.trim() || 'Something went wrong, and no reason was given.';
+}

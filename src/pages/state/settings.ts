@@ -1,0 +1,25 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { AppConfig } from '../../lib/types/app-config.ts';
+import type { Notices } from './notices.ts';
+import { Store } from './store.ts';
+
+export class Settings {
+  readonly config = new Store<AppConfig | null>(null);
+  readonly #api: PageApi;
+  readonly #notices: Notices;
+
+  constructor(api: PageApi, notices: Notices) {
+    this.#api = api;
+    this.#notices = notices;
+    api.on('config:changed', config => this.config.set(config));
+  }
+
+  async load(): Promise<void> {
+    this.config.set(await this.#api.invoke('config:get'));
+  }
+
+  async change(patch: Partial<AppConfig>): Promise<void> {
+    const config = await this.#notices.attempt(() => this.#api.invoke('config:update', patch));
+    if (config) this.config.set(config);
+  }
+}

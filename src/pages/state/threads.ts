@@ -1,0 +1,154 @@
+import { listAnchor } from '../../lib/thread-order.ts';
+import { isOrchestrationChildThread } from '../../lib/thread-roles.ts';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import type { Notices } from './notices.ts';
+import { Store } from './store.ts';
+
+export type ThreadMap = ReadonlyMap<string, Thread>;
+
+const FIRST_LOAD = 200;
+
+/** Every thread the page has heard of, and the place each one keeps in its list. */
+export class Threads {
+  readonly all = new Store<ThreadMap>(new Map());
+  readonly #api: PageApi;
+  readonly #notices: Notices;
+  /** A thread keeps the place it had when it was first seen: a list that reorders itself can't be aimed at. */
+  readonly #places = new Map<string, number>();
+  readonly #deleting = new Set<string>();
+
+  constructor(api: PageApi, notices: Notices) {
+    this.#api = api;
+    this.#notices = notices;
+    api.on('thread:updated', thread => this.put([thread]));
+    api.on('thread:deleted', ({ id }) => this.#forget(id));
+    api.on('thread:operationError', ({ message }) => notices.add({ kind: 'error', message }));
+    api.on('archive:changed', (kind, id, archived) => {
+      if (kind === 'thread' && archived) this.#forget(id);
+      else void notices.attempt(() => this.load());
+    });
+  }
+
+  async load(): Promise<void> {
+    const lists = await Promise.all([
+      this.#api.invoke('thread:listAlwaysVisible'),
+      this.#api.invoke('thread:listRecent', { limit: FIRST_LOAD }),
+    ]);
+    this.put(lists.flat());
+  }
+
+  get(id: string): Thread | undefined {
+    return this.all.get().get(id);
+  }
+
+  put(threads: readonly Thread[]): void {
+    if (!threads.length) return;
+    const next = new Map(this.all.get());
+    for (const thread of threads) {
+      if (thread.archived) {
+        next.delete(thread.id);
+        continue;
+      }
+      if (this.#deleting.has(thread.id)) continue;
+      const known = next.get(thread.id);
+      if (!this.#places.has(thread.id) || known?.sortOrder !== thread.sortOrder) {
+        this.#places.set(thread.id, listAnchor(thread));
+      }
+      next.set(thread.id, thread);
+    }
+    this.all.set(next);
+  }
+
+  /** A project's own threads, bookmarked and pinned ones first. */
+  ofProject(projectId: string, all: ThreadMap = this.all.get()): Thread[] {
+    const rank = (thread: Thread) => (thread.bookmarked ? 0 : thread.pinned ? 1 : 2);
+    return [...all.values()]
+      .filter(thread => thread.projectId === projectId && (thread.pinned || !isOrchestrationChildThread(thread)))
+      .sort((a, b) => rank(a) - rank(b) || (this.#places.get(b.id) ?? 0) - (this.#places.get(a.id) ?? 0) || a.id.localeCompare(b.id));
+  }
+
+  async create(projectId: string, providerId: string, settings: ThreadSettings | undefined): Promise<Thread | undefined> {
+    return this.#notices.attempt(async () => {
+      const thread = await this.#api.invoke('thread:create', { projectId, providerId, title: 'New Thread', ...(settings && { settings }) });
+      this.put([thread]);
+      return thread;
+    });
+  }
+
+  /** Older threads of one project; answers whether there may be more. */
+  async loadPage(projectId: string, offset: number, limit: number): Promise<boolean> {
+    const page = await this.#notices.attempt(() => this.#api.invoke('thread:listProjectPage', { projectId, offset, limit }));
+    if (page) this.put(page);
+    return page?.length === limit;
+  }
+
+  rename(thread: Thread, title: string): Promise<void> {
+    return this.#change(() => this.#api.invoke('thread:update', thread.projectId, thread.id, { title, titleSource: 'manual' }));
+  }
+
+  setPinned(thread: Thread, pinned: boolean): Promise<void> {
+    return this.#change(() => this.#api.invoke('thread:setPinned', thread.projectId, thread.id, pinned));
+  }
+
+  setBookmarked(thread: Thread, bookmarked: boolean): Promise<void> {
+    return this.#change(() => this.#api.invoke('thread:setBookmarked', thread.projectId, thread.id, bookmarked));
+  }
+
+  markRead(thread: Thread): Promise<void> {
+    return this.#change(() => this.#api.invoke('thread:markRead', thread.projectId, thread.id));
+  }
+
+  markUnread(thread: Thread): Promise<void> {
+    return this.#change(() => this.#api.invoke('thread:markUnread', thread.projectId, thread.id));
+  }
+
+  changeSettings(thread: Thread, settings: ThreadSettings): Promise<void> {
+    return this.#change(() => this.#api.invoke('thread:updateSettings', thread.projectId, thread.id, settings));
+  }
+
+  async archive(thread: Thread): Promise<void> {
+    await this.#notices.attempt(async () => {
+      await this.#api.invoke('archive:set', 'thread', thread.id, true);
+      this.#forget(thread.id);
+      this.#notices.add({ kind: 'info', message: `“${thread.title}” is archived.`, action: { label: 'Bring it back', run: () => void this.restore(thread) } });
+    });
+  }
+
+  async restore(thread: Thread): Promise<void> {
+    await this.#notices.attempt(async () => {
+      await this.#api.invoke('archive:set', 'thread', thread.id, false);
+      const restored = await this.#api.invoke('thread:get', thread.projectId, thread.id);
+      if (restored) this.put([restored]);
+    });
+  }
+
+  /** The row goes at once; should the deletion fail, an event brings it back. */
+  async delete(thread: Thread): Promise<void> {
+    this.#deleting.add(thread.id);
+    this.#forget(thread.id);
+    await this.#notices.attempt(() => this.#api.invoke('thread:delete', thread.projectId, thread.id));
+    this.#deleting.delete(thread.id);
+  }
+
+  #forget(id: string): void {
+    if (!this.all.get().has(id)) return;
+    const next = new Map(this.all.get());
+    next.delete(id);
+    this.all.set(next);
+  }
+
+  async #change(work: () => Promise<Thread | null>): Promise<void> {
+    const thread = await this.#notices.attempt(work);
+    if (thread) this.put([thread]);
+  }
+}
+
+export function isUntouched(thread: Thread): boolean {
+  return thread.status === 'created' && thread.titleSource === 'default' && !thread.draftJson && !thread.drafting;
+}
+
+export function countBusy(all: ThreadMap): number {
+  return [...all.values()].filter(thread => isThreadBusyStatus(thread.status)).length;
+}

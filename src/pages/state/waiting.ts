@@ -1,0 +1,128 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { PermissionReply } from '../../lib/types/permission.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { MarkName } from '../ui/mark.tsx';
+import { isEngineEvent, isQuestionCard, readPermissions, readQuestionCards, type WaitingCard } from './cards.ts';
+import type { Notices } from './notices.ts';
+import { Store } from './store.ts';
+import type { ThreadMap, Threads } from './threads.ts';
+
+export type CardMap = ReadonlyMap<string, readonly WaitingCard[]>;
+
+/** What each thread that stands still waits for. */
+export class Waiting {
+  readonly cards = new Store<CardMap>(new Map());
+  readonly #api: PageApi;
+  readonly #notices: Notices;
+  readonly #threads: Threads;
+  readonly #reading = new Map<string, Promise<void>>();
+
+  constructor(api: PageApi, notices: Notices, threads: Threads) {
+    this.#api = api;
+    this.#notices = notices;
+    this.#threads = threads;
+    threads.all.subscribe(() => this.#followThreads());
+    api.on('agent:event', event => {
+      if (!isEngineEvent(event)) return;
+      if (event.type === 'permission.asked' || event.type === 'question.asked') this.#readSession(event.sessionId);
+      if (event.type === 'permission.replied' || event.type === 'question.resolved') this.#drop(event.requestId);
+    });
+  }
+
+  async replyPermission(thread: Thread, requestId: string, reply: PermissionReply, instruction?: string): Promise<void> {
+    await this.#settle(thread, requestId, () => this.#api.invoke('agent:replyPermission', thread.projectId, requestId, reply, instruction));
+  }
+
+  async answer(thread: Thread, requestId: string, answers: string[][]): Promise<void> {
+    await this.#settle(thread, requestId, () => this.#api.invoke('agent:answerQuestion', thread.projectId, thread.id, requestId, answers));
+  }
+
+  async answerSecret(thread: Thread, requestId: string, submissions: { secretId: string; value?: string; alternative?: string }[]): Promise<void> {
+    await this.#settle(thread, requestId, () => this.#api.invoke('agent:answerSecret', thread.projectId, thread.id, requestId, submissions));
+  }
+
+  async dismiss(thread: Thread, requestId: string): Promise<void> {
+    await this.#settle(thread, requestId, () => this.#api.invoke('agent:dismissQuestion', thread.projectId, thread.id, requestId));
+  }
+
+  /** Keeps half-given answers with the card, so that any window and a later visit show them. */
+  async saveAnswers(thread: Thread, requestId: string, index: number, answers: string[], next?: number): Promise<void> {
+    this.#keep(thread.id, await this.#notices.attempt(() => this.#api.invoke('agent:updateQuestion', thread.projectId, thread.id, requestId, index, answers, next)));
+  }
+
+  async saveSecretDraft(thread: Thread, requestId: string, index: number, draft: { value: string; alternative: string; alternativeMode: boolean }): Promise<void> {
+    await this.#notices.attempt(() => this.#api.invoke('agent:updateSecretDraft', thread.projectId, thread.id, requestId, index, draft));
+  }
+
+  async #settle(thread: Thread, requestId: string, work: () => Promise<void>): Promise<void> {
+    const done = await this.#notices.attempt(async () => { await work(); return true; });
+    if (done) this.#drop(requestId);
+    else await this.#read(thread);
+  }
+
+  #keep(threadId: string, card: unknown): void {
+    if (!isQuestionCard(card)) return;
+    this.#change(threadId, cards => cards.map(each => (each.id === card.requestId ? { kind: 'question', id: each.id, request: card } : each)));
+  }
+
+  #followThreads(): void {
+    const threads = this.#threads.all.get();
+    for (const thread of threads.values()) {
+      if (thread.status === 'awaiting_approval' && !this.cards.get().has(thread.id)) void this.#read(thread);
+    }
+    for (const threadId of this.cards.get().keys()) {
+      if (threads.get(threadId)?.status !== 'awaiting_approval') this.#change(threadId, () => []);
+    }
+  }
+
+  #readSession(sessionId: string): void {
+    for (const thread of this.#threads.all.get().values()) {
+      if (thread.sessionId === sessionId || thread.status === 'awaiting_approval') void this.#read(thread);
+    }
+  }
+
+  #read(thread: Thread): Promise<void> {
+    const running = this.#reading.get(thread.id);
+    if (running) return running;
+    const reading = this.#readCards(thread).finally(() => this.#reading.delete(thread.id));
+    this.#reading.set(thread.id, reading);
+    return reading;
+  }
+
+  async #readCards(thread: Thread): Promise<void> {
+    const [questions, permissions] = await Promise.all([
+      this.#api.invoke('agent:listQuestions', thread.projectId, thread.id).catch(() => []),
+      this.#api.invoke('agent:listPermissions', thread.projectId, thread.id).catch(() => []),
+    ]);
+    this.#change(thread.id, () => [
+      ...readPermissions(permissions).map((request): WaitingCard => ({ kind: 'permission', id: request.id, request })),
+      ...readQuestionCards(questions).map((request): WaitingCard => ({ kind: 'question', id: request.requestId, request })),
+    ]);
+  }
+
+  #drop(requestId: string): void {
+    for (const [threadId, cards] of this.cards.get()) {
+      if (cards.some(card => card.id === requestId)) this.#change(threadId, () => cards.filter(card => card.id !== requestId));
+    }
+  }
+
+  #change(threadId: string, change: (cards: readonly WaitingCard[]) => readonly WaitingCard[]): void {
+    const before = this.cards.get().get(threadId) ?? [];
+    const after = change(before);
+    if (!before.length && !after.length && this.cards.get().has(threadId)) return;
+    const next = new Map(this.cards.get());
+    if (after.length || this.#threads.get(threadId)?.status === 'awaiting_approval') next.set(threadId, after);
+    else next.delete(threadId);
+    this.cards.set(next);
+  }
+}
+
+/** Threads that stand still until somebody answers, the longest wait first. */
+export function waitingThreads(threads: ThreadMap): Thread[] {
+  return [...threads.values()].filter(thread => thread.status === 'awaiting_approval').sort((a, b) => a.updatedAt - b.updatedAt);
+}
+
+export function markOfCard(card: WaitingCard | undefined): MarkName {
+  if (card?.kind === 'permission') return 'command';
+  return card?.request.questions.some(question => question.secretRequest) ? 'secret' : 'question';
+}

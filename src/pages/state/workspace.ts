@@ -1,0 +1,143 @@
+import { createContext, useContext } from 'react';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
+import { followAppearance } from './appearance.ts';
+import { ModelCatalogs, selectModel } from './catalogs.ts';
+import { Drafts } from './drafts.ts';
+import { Harnesses } from './harnesses.ts';
+import { Navigation } from './navigation.ts';
+import { Notices, sentenceOf } from './notices.ts';
+import { Projects } from './projects.ts';
+import { Settings } from './settings.ts';
+import { Store } from './store.ts';
+import { isUntouched, Threads } from './threads.ts';
+import { Waiting, waitingThreads } from './waiting.ts';
+
+export type Loading = { state: 'loading' | 'ready' } | { state: 'failed'; message: string };
+
+/** A question that stands in the way until it is answered. */
+export interface Asked {
+  title: string;
+  text: string;
+  confirm: string;
+  run: () => void;
+}
+
+/** Everything the page follows, and what takes more than one of them. */
+export class Workspace {
+  readonly loading = new Store<Loading>({ state: 'loading' });
+  readonly asked = new Store<Asked | null>(null);
+  readonly notices = new Notices();
+  readonly navigation: Navigation;
+  readonly settings: Settings;
+  readonly projects: Projects;
+  readonly threads: Threads;
+  readonly drafts: Drafts;
+  readonly harnesses: Harnesses;
+  readonly catalogs: ModelCatalogs;
+  readonly waiting: Waiting;
+  readonly api: PageApi;
+
+  constructor(api: PageApi) {
+    this.api = api;
+    this.navigation = new Navigation(mounted => void api.invoke('app:conversationReady', mounted).catch(() => undefined));
+    this.settings = new Settings(api, this.notices);
+    this.projects = new Projects(api, this.notices);
+    this.threads = new Threads(api, this.notices);
+    this.drafts = new Drafts(api);
+    this.harnesses = new Harnesses(api, this.notices);
+    this.catalogs = new ModelCatalogs(api);
+    this.waiting = new Waiting(api, this.notices, this.threads);
+    api.on('window:openSettings', () => this.navigation.openSettings());
+    api.on('notification:threadClicked', ({ projectId, threadId }) => void this.openFrom(projectId, threadId));
+    api.on('app:toast', ({ id, message, type, action }) => this.notices.add({
+      ...(id && { id }), kind: type, message,
+      ...(action && { action: { label: action.label, run: () => void this.openFrom(action.projectId, action.threadId) } }),
+    }));
+    api.on('app:toast:dismiss', id => this.notices.dismiss(id));
+  }
+
+  async load(): Promise<void> {
+    this.loading.set({ state: 'loading' });
+    try {
+      await Promise.all([
+        this.settings.load().then(() => followAppearance(this.settings, this.api)),
+        this.projects.load(),
+        this.threads.load(),
+      ]);
+      this.loading.set({ state: 'ready' });
+      void this.harnesses.load();
+    } catch (error) {
+      this.loading.set({ state: 'failed', message: sentenceOf(error) });
+    }
+  }
+
+  openThread(): Thread | undefined {
+    const id = this.navigation.place.get().threadId;
+    return id ? this.threads.get(id) : undefined;
+  }
+
+  /** Opens a thread that may not be in the lists yet. */
+  async openFrom(projectId: string, threadId: string): Promise<void> {
+    if (!this.threads.get(threadId)) {
+      const thread = await this.notices.attempt(() => this.api.invoke('thread:get', projectId, threadId));
+      if (!thread) return;
+      this.threads.put([thread]);
+    }
+    this.navigation.openThread(threadId);
+  }
+
+  async openFolder(): Promise<void> {
+    const project = await this.projects.pickAndOpen();
+    if (project) await this.newThread(project.id);
+  }
+
+  /** An untouched thread of the project serves as the new one: empty threads would pile up. */
+  async newThread(projectId = this.openThread()?.projectId ?? this.projects.list.get()?.[0]?.id): Promise<void> {
+    if (!projectId) return this.openFolder();
+    const untouched = this.threads.ofProject(projectId).find(isUntouched);
+    const settings = this.#settingsForNew(projectId);
+    const provider = settings?.providerId || this.projects.get(projectId)?.providerId || 'default';
+    const thread = untouched ?? await this.threads.create(projectId, provider, settings);
+    if (thread) this.navigation.openThread(thread.id);
+  }
+
+  /** Goes to the thread that has waited longest, or to the next one after the open thread. */
+  nextWaiting(): void {
+    const waiting = waitingThreads(this.threads.all.get());
+    if (!waiting.length) return;
+    const open = waiting.findIndex(thread => thread.id === this.navigation.place.get().threadId);
+    const next = waiting[(open + 1) % waiting.length];
+    if (next) this.navigation.openWaiting(next.id);
+  }
+
+  async stopTurn(thread: Thread): Promise<void> {
+    await this.notices.attempt(() => this.api.invoke('agent:abort', thread.projectId, thread.id));
+  }
+
+  /** A new thread goes on with what was used last, in this project if possible. */
+  #settingsForNew(projectId: string): ThreadSettings | undefined {
+    const used = [...this.threads.all.get().values()]
+      .filter(thread => thread.settings?.modelId)
+      .sort((a, b) => Number(b.projectId === projectId) - Number(a.projectId === projectId) || b.lastActivity - a.lastActivity)[0]?.settings;
+    const chosen = used ?? this.settings.config.get()?.agentDefaults.seniorEngineer;
+    if (chosen) {
+      const { harnessId, providerId, modelId, thinkingLevel, inferenceMode, contextWindow, accountId } = chosen;
+      const settings: { [Key in keyof ThreadSettings]: ThreadSettings[Key] | undefined } = { harnessId, providerId, modelId, thinkingLevel, inferenceMode, contextWindow, accountId };
+      if (used?.permissionLevel !== 'vantle_mode') settings.permissionLevel = used?.permissionLevel;
+      return withoutAbsent(settings);
+    }
+    const catalog = this.catalogs.list.get().find(each => each.models.length && each.catalogStatus !== 'unavailable');
+    return catalog?.models[0] && selectModel(catalog, catalog.models[0], {});
+  }
+}
+
+const WorkspaceContext = createContext<Workspace | null>(null);
+export const WorkspaceProvider = WorkspaceContext.Provider;
+
+export function useWorkspace(): Workspace {
+  const workspace = useContext(WorkspaceContext);
+  if (!workspace) throw new Error('This part of the page needs a workspace around it.');
+  return workspace;
+}

@@ -1,0 +1,90 @@
+import { Ellipsis, Plus, Search, X } from 'lucide-react';
+import { useState } from 'react';
+import type { Project } from '../../lib/types/project.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { RenameField, ThreadItem } from './thread-item.tsx';
+import { useThreadSearch } from './use-thread-search.ts';
+
+/** How many threads of a project stand in the list before somebody asks for more. */
+const PAGE = 12;
+
+export function ProjectSection({ project, openId }: { project: Project; openId: string | null }) {
+  const workspace = useWorkspace();
+  const all = useStore(workspace.threads.all);
+  const threads = workspace.threads.ofProject(project.id, all);
+  const [wanted, setShown] = useState(PAGE);
+  const [older, setOlder] = useState<'unknown' | 'loading' | 'none'>('unknown');
+  const [renaming, setRenaming] = useState(false);
+  const search = useThreadSearch(project.id);
+
+  // The open thread is in view wherever it stands in the list.
+  const shown = Math.max(wanted, threads.findIndex(thread => thread.id === openId) + 1);
+
+  const hidden = Math.max(0, threads.length - shown);
+  const loadOlder = async () => {
+    setOlder('loading');
+    const more = await workspace.threads.loadPage(project.id, threads.length, PAGE);
+    setShown(count => count + PAGE);
+    setOlder(more ? 'unknown' : 'none');
+  };
+
+  return (
+    <section aria-label={project.name}>
+      {renaming
+        ? <RenameField title={project.name} onDone={name => { setRenaming(false); if (name && name !== project.name) void workspace.projects.change(project.id, { name }); }} />
+        : <ProjectHead project={project} onRename={() => setRenaming(true)} onSearch={search.open} />}
+      {search.text !== null && (
+        <div className="item renaming">
+          <input id={`project-search-${project.id}`} className="field" autoFocus placeholder={`Search threads in ${project.name}…`} aria-label={`Search threads in ${project.name}`}
+            value={search.text} onChange={event => search.change(event.target.value)} onKeyDown={event => { if (event.key === 'Escape') { event.stopPropagation(); search.close(); } }} />
+          <button type="button" className="icon" aria-label="Close the search" onClick={search.close}><X className="i" /></button>
+        </div>
+      )}
+      {search.active
+        ? <Results found={search.found} openId={openId} />
+        : <>
+          {threads.slice(0, shown).map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} />)}
+          {!threads.length && <p className="none">No threads yet</p>}
+          {hidden > 0 && <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(shown + PAGE)}><span className="name">Show {hidden} more</span></button>}
+          {!hidden && threads.length >= PAGE && older !== 'none' && (
+            <button type="button" className="item more past" tabIndex={-1} disabled={older === 'loading'} onClick={() => void loadOlder()}><span className="name">{older === 'loading' ? 'Loading…' : 'Show more'}</span></button>
+          )}
+          {Math.min(shown, threads.length) > PAGE && <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(PAGE)}><span className="name">Show fewer</span></button>}
+        </>}
+    </section>
+  );
+}
+
+function Results({ found, openId }: { found: readonly Thread[] | null; openId: string | null }) {
+  if (!found) return <p className="none">Searching…</p>;
+  if (!found.length) return <p className="none">No matching threads</p>;
+  return found.map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} />);
+}
+
+function ProjectHead({ project, onRename, onSearch }: { project: Project; onRename: () => void; onSearch: () => void }) {
+  const workspace = useWorkspace();
+  const entries: MenuEntry[] = [
+    { label: 'Rename', run: onRename },
+    { label: project.pinned ? 'Unpin' : 'Pin', run: () => void workspace.projects.setPinned(project.id, !project.pinned) },
+    { label: 'Archive', apart: true, run: () => void workspace.projects.archive(project.id) },
+  ];
+  return (
+    <h2 data-short={shortName(project.name)} title={project.path || project.name}>
+      <span className="name">{project.name}</span>
+      <span className="doings">
+        <button type="button" className="icon" aria-label={`Search threads in ${project.name}`} onClick={onSearch}><Search className="i" /></button>
+        <button type="button" className="icon" aria-label={`New thread in ${project.name}`} onClick={() => void workspace.newThread(project.id)}><Plus className="i" /></button>
+        <Menu entries={entries} trigger={<button type="button" className="icon" aria-label={`More for ${project.name}`}><Ellipsis className="i" /></button>} />
+      </span>
+    </h2>
+  );
+}
+
+/** Two letters that stand for the project where there is no room for its name. */
+function shortName(name: string): string {
+  const words = name.split(/[^\p{L}\p{N}]+/u).filter(Boolean);
+  return (words.length > 1 ? words.slice(0, 2).map(word => word[0]).join('') : name.slice(0, 2)).toLowerCase();
+}

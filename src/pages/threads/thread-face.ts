@@ -1,0 +1,33 @@
+import type { Thread } from '../../lib/types/thread.ts';
+import type { WaitingCard } from '../state/cards.ts';
+import { markOfCard } from '../state/waiting.ts';
+import type { MarkName } from '../ui/mark.tsx';
+import { clock, moment, wait } from '../ui/times.ts';
+
+/** How a thread looks in a list: its mark, one fact, and whether it calls, is new, has ended or lies behind. */
+export interface ThreadFace {
+  mark: MarkName;
+  fact: string;
+  tone: '' | 'wants' | 'fresh' | 'ended' | 'past';
+}
+
+export function faceOf(thread: Thread, cards: readonly WaitingCard[], now: number): ThreadFace {
+  switch (thread.status) {
+    case 'awaiting_approval': return { mark: markOfCard(cards[0]), fact: wait(now - waitingSince(thread, cards)), tone: 'wants' };
+    case 'executing': return { mark: 'run', fact: clock(now - thread.lastActivity), tone: '' };
+    case 'planning': return { mark: 'plan', fact: clock(now - thread.lastActivity), tone: '' };
+    case 'working-paused': return { mark: 'pause', fact: 'Paused', tone: '' };
+    case 'spec': return { mark: 'review', fact: 'Review', tone: 'ended' };
+    case 'failed': return { mark: 'fail', fact: 'Failed', tone: thread.read ? 'past' : 'ended' };
+    case 'interrupted': return { mark: 'stop', fact: moment(thread.lastActivity, now), tone: 'past' };
+    case 'completed': return thread.read
+      ? { mark: 'done', fact: moment(thread.lastActivity, now), tone: 'past' }
+      : { mark: 'fresh', fact: moment(thread.lastActivity, now), tone: 'fresh' };
+    case 'created': return { mark: 'todo', fact: thread.draftJson || thread.drafting ? 'Draft' : '', tone: 'past' };
+  }
+}
+
+export function waitingSince(thread: Thread, cards: readonly WaitingCard[]): number {
+  const times = cards.flatMap(card => (card.kind === 'question' ? [card.request.createdAt] : []));
+  return times.length ? Math.min(...times) : thread.lastActivity;
+}

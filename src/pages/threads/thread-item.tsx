@@ -1,0 +1,74 @@
+import { memo, useRef, useState, type KeyboardEvent } from 'react';
+import { canMarkThreadUnread } from '../../lib/thread-status.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { Mark } from '../ui/mark.tsx';
+import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
+import { useNow } from '../ui/use-now.ts';
+import { faceOf } from './thread-face.ts';
+
+const NO_CARDS = [] as const;
+const SECOND = 1_000;
+const MINUTE = 60_000;
+
+export const ThreadItem = memo(function ThreadItem({ thread, open }: { thread: Thread; open: boolean }) {
+  const workspace = useWorkspace();
+  const cards = useSelected(workspace.waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
+  const running = thread.status === 'executing' || thread.status === 'planning';
+  const face = faceOf(thread, cards, useNow(running ? SECOND : MINUTE));
+  const [renaming, setRenaming] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
+
+  if (renaming) {
+    return <RenameField title={thread.title} mark={<Mark name={face.mark} />} onDone={title => {
+      setRenaming(false);
+      if (title && title !== thread.title) void workspace.threads.rename(thread, title);
+      setTimeout(() => button.current?.focus());
+    }} />;
+  }
+  return (
+    <ContextMenu entries={threadEntries(workspace, thread, () => setRenaming(true))}>
+      <button ref={button} type="button" className={`item ${face.tone}`} title={thread.title} aria-current={open || undefined} tabIndex={open ? 0 : -1}
+        onClick={() => workspace.navigation.openThread(thread.id)}
+        onKeyDown={event => {
+          if (event.key === 'F2') setRenaming(true);
+          if (event.key === 'Delete') void workspace.threads.archive(thread);
+        }}>
+        <Mark name={face.mark} /><span className="name">{thread.title}</span><span className="fact">{face.fact}</span>
+      </button>
+    </ContextMenu>
+  );
+});
+
+export function threadEntries(workspace: Workspace, thread: Thread, rename: () => void): MenuEntry[] {
+  const { threads } = workspace;
+  return [
+    { label: 'Rename', keys: 'F2', run: rename },
+    { label: thread.pinned ? 'Unpin' : 'Pin', run: () => void threads.setPinned(thread, !thread.pinned) },
+    { label: thread.bookmarked ? 'Remove from the top' : 'Keep at the top', run: () => void threads.setBookmarked(thread, !thread.bookmarked) },
+    thread.read
+      ? { label: 'Mark as unread', disabled: !canMarkThreadUnread(thread.status), run: () => void threads.markUnread(thread) }
+      : { label: 'Mark as read', run: () => void threads.markRead(thread) },
+    { label: 'Archive', keys: 'Del', apart: true, run: () => void threads.archive(thread) },
+    { label: 'Delete…', run: () => workspace.asked.set({
+      title: 'Delete this thread?', text: `“${thread.title}” and its conversation go for good. Files it changed stay as they are.`,
+      confirm: 'Delete', run: () => void threads.delete(thread),
+    }) },
+  ];
+}
+
+/** Stands in place of the line it renames. */
+export function RenameField({ title, mark, onDone }: { title: string; mark?: React.ReactNode; onDone: (title: string | null) => void }) {
+  const keys = (event: KeyboardEvent<HTMLInputElement>) => {
+    event.stopPropagation();
+    if (event.key === 'Enter') onDone(event.currentTarget.value.trim());
+    if (event.key === 'Escape') onDone(null);
+  };
+  return (
+    <div className="item renaming">
+      {mark}
+      <input className="field" aria-label="New name" defaultValue={title} maxLength={240} autoFocus onFocus={event => event.currentTarget.select()} onKeyDown={keys} onBlur={event => onDone(event.currentTarget.value.trim())} />
+    </div>
+  );
+}

@@ -1,0 +1,44 @@
+import { Plus, Search, Settings } from 'lucide-react';
+import { useSelected, useStore } from '../state/store.ts';
+import { countBusy } from '../state/threads.ts';
+import { waitingThreads } from '../state/waiting.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { useKeys } from '../ui/use-keys.ts';
+import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { ProjectSection } from './project-section.tsx';
+
+export function ThreadsHead() {
+  const workspace = useWorkspace();
+  const waiting = useSelected(workspace.threads.all, all => waitingThreads(all).length);
+  const keys = useKeys();
+  return (
+    <header className="bar head-threads">
+      <button type="button" className={waiting ? 'call lit' : 'call'} title={`Next one that needs you  ${keys('next-waiting')}`}
+        onClick={() => { if (waiting) { workspace.nextWaiting(); workspace.navigation.toggleRail(true); } else workspace.navigation.toggleRail(); }}>
+        <b>{waiting}</b><span>{waiting ? 'need you' : 'Nobody needs you'}</span>{waiting > 0 && <kbd>{keys('next-waiting')}</kbd>}
+      </button>
+      <span className="push" />
+      <button type="button" className="icon" aria-label="Search and commands" title={`Search and commands  ${keys('palette')}`} onClick={() => workspace.navigation.togglePalette(true)}><Search className="i" /></button>
+      <button type="button" className="icon" aria-label="New thread" title={`New thread  ${keys('new-thread')}`} onClick={() => void workspace.newThread()}><Plus className="i" /></button>
+    </header>
+  );
+}
+
+export function ThreadList() {
+  const workspace = useWorkspace();
+  const projects = useStore(workspace.projects.list) ?? [];
+  const openId = useSelected(workspace.navigation.place, place => place.threadId);
+  const busy = useSelected(workspace.threads.all, countBusy);
+  const keys = useKeys();
+  return (
+    <nav className="threads" aria-label="Threads">
+      <div className="scroll" onKeyDown={moveThroughItems}>
+        {projects.map(project => <ProjectSection key={project.id} project={project} openId={openId} />)}
+      </div>
+      <footer>
+        <span className="fact">{busy ? `${busy} ${busy === 1 ? 'agent' : 'agents'} at work on this machine` : 'No agent at work'}</span>
+        <button type="button" className="icon" aria-label="Settings" title={`Settings  ${keys('settings')}`} onClick={() => workspace.navigation.openSettings()}><Settings className="i" /></button>
+      </footer>
+    </nav>
+  );
+}

@@ -1,0 +1,28 @@
+import { useEffect, useState } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import { searchThreads } from '../state/thread-search.ts';
+import { useWorkspace } from '../state/workspace.ts';
+
+const TYPING_MS = 120;
+const MOST_FOUND = 50;
+
+/** The search box of one project. `text` is null while the box is closed, `found` while the first answer is awaited. */
+export function useThreadSearch(projectId: string) {
+  const { api, threads, notices } = useWorkspace();
+  const [text, setText] = useState<string | null>(null);
+  const [found, setFound] = useState<{ query: string; threads: readonly Thread[] } | null>(null);
+  const query = text?.trim() ?? '';
+
+  useEffect(() => {
+    if (!query) return;
+    let current = true;
+    const timer = setTimeout(() => void notices.attempt(async () => {
+      const hits = await searchThreads(api, query, { projectId, limit: MOST_FOUND });
+      threads.put(hits.map(hit => hit.thread));
+      if (current) setFound({ query, threads: hits.map(hit => hit.thread) });
+    }), TYPING_MS);
+    return () => { current = false; clearTimeout(timer); };
+  }, [query, projectId, api, threads, notices]);
+
+  return { text, found: found?.query === query ? found.threads : null, active: query !== '', open: () => setText(now => now ?? ''), change: setText, close: () => setText(null) };
+}

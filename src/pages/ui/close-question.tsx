@@ -1,0 +1,66 @@
+import { useEffect, useState } from 'react';
+import { isRecord } from '../../lib/validation.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Confirm } from './dialog.tsx';
+
+interface CloseRequest {
+  projects: { projectId: string; projectName: string; threadCount: number }[];
+  downloads: unknown[];
+  localAiDownloads: unknown[];
+  park?: true;
+}
+
+/** Answers the app's question whether the window may close. Drafts are saved before any answer. */
+export function CloseQuestion() {
+  const { api, drafts, notices } = useWorkspace();
+  const [request, setRequest] = useState<CloseRequest | null>(null);
+
+  useEffect(() => {
+    const stops = [
+      api.on('window:confirmClose', (...payload: unknown[]) => void drafts.flush().then(() => {
+        const asked = readRequest(payload[0]);
+        if (asked.park || asked.projects.length || asked.downloads.length || asked.localAiDownloads.length) setRequest(asked);
+        else void notices.attempt(() => api.invoke('app:confirmClose'));
+      })),
+      api.on('window:beforeQuit', () => void drafts.flush()),
+      api.on('window:beforePark', () => void drafts.flush()),
+    ];
+    return () => stops.forEach(stop => stop());
+  }, [api, drafts, notices]);
+
+  if (!request) return null;
+  const answer = (confirmed: boolean) => {
+    setRequest(null);
+    void notices.attempt(() => {
+      if (!confirmed) return api.invoke('app:declineClose');
+      return request.park ? api.invoke('app:parkWindow') : api.invoke('app:confirmClose', true);
+    });
+  };
+  return <Confirm title={request.park ? 'Close the window?' : 'Quit now?'} confirm={request.park ? 'Close it' : 'Quit'} cancel="Stay" onAnswer={answer}>{reason(request)}</Confirm>;
+}
+
+function reason({ park, projects, downloads, localAiDownloads }: CloseRequest): string {
+  if (park) return 'Agents go on with their work. The browser, previews and terminals of this window end.';
+  const threads = projects.reduce((sum, project) => sum + project.threadCount, 0);
+  const files = downloads.length + localAiDownloads.length;
+  const lost = [
+    threads && `${threads} ${threads === 1 ? 'agent is' : 'agents are'} at work in ${projects.map(project => project.projectName).join(', ')}`,
+    files && `${files} ${files === 1 ? 'download is' : 'downloads are'} not finished`,
+  ].filter(Boolean).join(', and ');
+  return `${lost}. Quitting stops that.`;
+}
+
+function readRequest(value: unknown): CloseRequest {
+  const record = isRecord(value) ? value : {};
+  const listOf = (field: unknown): unknown[] => (Array.isArray(field) ? field : []);
+  return {
+    projects: listOf(record.projects).filter(isWorkingProject),
+    downloads: listOf(record.downloads),
+    localAiDownloads: listOf(record.localAiDownloads),
+    ...(record.park === true && { park: true }),
+  };
+}
+
+function isWorkingProject(value: unknown): value is CloseRequest['projects'][number] {
+  return isRecord(value) && typeof value.projectName === 'string' && typeof value.threadCount === 'number';
+}

@@ -1,0 +1,53 @@
+import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu';
+import { Menu as BaseMenu } from '@base-ui/react/menu';
+import type { ReactElement, ReactNode } from 'react';
+import { Keys } from './keys.tsx';
+
+export interface MenuEntry {
+  label: string;
+  /** What stands at the right: a shortcut, or a fact. */
+  keys?: string;
+  disabled?: boolean;
+  /** Draws a line above. */
+  apart?: boolean;
+  run: () => void;
+}
+
+function Entries({ entries }: { entries: readonly MenuEntry[] }): ReactNode {
+  return entries.map(entry => (
+    <div key={entry.label} role="presentation" className={entry.apart ? 'apart' : undefined}>
+      <BaseMenu.Item className="entry" disabled={entry.disabled} onClick={entry.run}>
+        <span className="cut">{entry.label}</span>
+        {entry.keys && <Keys keys={entry.keys} />}
+      </BaseMenu.Item>
+    </div>
+  ));
+}
+
+/** A button that opens a list of things to do. `trigger` is the button itself. */
+export function Menu({ trigger, entries, align = 'end' }: { trigger: ReactElement; entries: readonly MenuEntry[]; align?: 'start' | 'end' }) {
+  return (
+    <BaseMenu.Root modal={false}>
+      <BaseMenu.Trigger render={trigger} />
+      <BaseMenu.Portal>
+        <BaseMenu.Positioner className="floating" sideOffset={4} align={align}>
+          <BaseMenu.Popup className="menu"><Entries entries={entries} /></BaseMenu.Popup>
+        </BaseMenu.Positioner>
+      </BaseMenu.Portal>
+    </BaseMenu.Root>
+  );
+}
+
+/** The same list at the pointer, or at the element when the keyboard asks for it. */
+export function ContextMenu({ children, entries }: { children: ReactElement; entries: readonly MenuEntry[] }) {
+  return (
+    <BaseContextMenu.Root>
+      <BaseContextMenu.Trigger render={children} />
+      <BaseContextMenu.Portal>
+        <BaseContextMenu.Positioner className="floating">
+          <BaseContextMenu.Popup className="menu"><Entries entries={entries} /></BaseContextMenu.Popup>
+        </BaseContextMenu.Positioner>
+      </BaseContextMenu.Portal>
+    </BaseContextMenu.Root>
+  );
+}

@@ -1,0 +1,37 @@
+import { Select } from '@base-ui/react/select';
+import { ChevronDown } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Mark } from './mark.tsx';
+import type { Choice } from './segments.tsx';
+
+/** One of many choices, opened from its button. */
+export function Pick<T extends string | number>({ label, choices, value, onChange, children, className = 'pick' }: {
+  label: string;
+  choices: readonly (Choice<T> & { note?: string })[];
+  value: T;
+  onChange: (value: T) => void;
+  /** What the button shows; else the label of the taken choice. */
+  children?: ReactNode;
+  className?: string;
+}) {
+  return (
+    <Select.Root value={value} onValueChange={next => { if (next !== null) onChange(next); }} modal={false}>
+      <Select.Trigger className={className} aria-label={label}>
+        {children ?? <b>{choices.find(choice => choice.value === value)?.label ?? 'Choose'}</b>}<ChevronDown className="i" />
+      </Select.Trigger>
+      <Select.Portal>
+        <Select.Positioner className="floating" sideOffset={4} alignItemWithTrigger={false} align="start">
+          <Select.Popup className="menu">
+            {choices.map(choice => (
+              <Select.Item key={choice.value} value={choice.value} className="entry">
+                <span className="ticked"><Select.ItemIndicator><Mark name="done" label="Chosen" /></Select.ItemIndicator></span>
+                <Select.ItemText>{choice.label}</Select.ItemText>
+                {choice.note && <span className="fact">{choice.note}</span>}
+              </Select.Item>
+            ))}
+          </Select.Popup>
+        </Select.Positioner>
+      </Select.Portal>
+    </Select.Root>
+  );
+}

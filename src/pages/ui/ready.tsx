@@ -1,0 +1,12 @@
+import { useEffect } from 'react';
+import { useWorkspace } from '../state/workspace.ts';
+
+/** Tells the app that what the reader left is on the screen again. */
+export function Ready({ mounted }: { mounted: number }) {
+  const { navigation } = useWorkspace();
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => navigation.arrived(mounted));
+    return () => cancelAnimationFrame(frame);
+  }, [navigation, mounted]);
+  return null;
+}

@@ -1,0 +1,19 @@
+import { useEffect, useState, type ReactNode } from 'react';
+import { Mark, type MarkName } from './mark.tsx';
+
+/** Stands where content would be: what is the matter, and the next step. */
+export function StateLine({ mark, children, action }: { mark: MarkName; children: ReactNode; action?: ReactNode }) {
+  return <div className="state" role={mark === 'fail' ? 'alert' : 'status'}><Mark name={mark} /><span className="said">{children}</span>{action}</div>;
+}
+
+const PATIENCE_MS = 300;
+
+/** Most work is done before anybody would have read that it is under way. */
+export function WorkingLine({ children }: { children: ReactNode }) {
+  const [late, setLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(true), PATIENCE_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return late && <StateLine mark="run">{children}</StateLine>;
+}

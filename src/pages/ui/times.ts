@@ -1,0 +1,36 @@
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+/** A running clock: `2:41`, `1:04:09`. */
+export function clock(ms: number): string {
+  const seconds = Math.max(0, Math.floor(ms / 1000));
+  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
+  const shown = parts[0] ? parts : parts.slice(1);
+  return shown.map((part, index) => (index ? String(part).padStart(2, '0') : String(part))).join(':');
+}
+
+/** How long something took: `6.2 s`, `38 s`, then a clock. */
+export function duration(ms: number): string {
+  if (ms < 100) return '';
+  if (ms < 13_000) return `${(ms / 1000).toFixed(1)} s`;
+  return ms < MINUTE ? `${Math.round(ms / 1000)} s` : clock(ms);
+}
+
+/** How long somebody has waited: `1 min`, `3 h`, `2 d`. */
+export function wait(ms: number): string {
+  if (ms < HOUR) return `${Math.max(1, Math.floor(ms / MINUTE))} min`;
+  return ms < DAY ? `${Math.floor(ms / HOUR)} h` : `${Math.floor(ms / DAY)} d`;
+}
+
+const timeOfDay = new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit' });
+const weekday = new Intl.DateTimeFormat('en-GB', { weekday: 'short' });
+const dayAndMonth = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'short' });
+
+export const atTime = (time: number): string => timeOfDay.format(time);
+
+/** The shortest word for a moment: `14:06` today, `Tue` this week, `9 Nov` before. */
+export function moment(time: number, now: number): string {
+  if (new Date(time).toDateString() === new Date(now).toDateString()) return atTime(time);
+  return now - time < 6 * DAY ? weekday.format(time) : dayAndMonth.format(time);
+}

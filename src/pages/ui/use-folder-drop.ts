@@ -1,0 +1,28 @@
+import { useEffect } from 'react';
+import type { Workspace } from '../state/workspace.ts';
+
+/** A folder dropped anywhere in the window becomes a project; files go to the composer, which takes them itself. */
+export function useFolderDrop(workspace: Workspace): void {
+  useEffect(() => {
+    const allow = (event: DragEvent) => event.preventDefault();
+    const drop = (event: DragEvent) => {
+      if (event.defaultPrevented) return;
+      event.preventDefault();
+      const folders = [...event.dataTransfer?.items ?? []].flatMap(item => {
+        const file = item.webkitGetAsEntry()?.isDirectory && item.getAsFile();
+        return file ? [workspace.api.getPathForFile(file)] : [];
+      }).filter(Boolean);
+      void openAll(workspace, folders);
+    };
+    addEventListener('dragover', allow);
+    addEventListener('drop', drop);
+    return () => { removeEventListener('dragover', allow); removeEventListener('drop', drop); };
+  }, [workspace]);
+}
+
+async function openAll(workspace: Workspace, folders: readonly string[]): Promise<void> {
+  for (const folder of folders) {
+    const project = await workspace.projects.open(folder);
+    if (project && folder === folders.at(-1)) await workspace.newThread(project.id);
+  }
+}

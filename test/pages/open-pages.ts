@@ -1,0 +1,67 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { delimiter, extname, join } from 'node:path';
+import { build as bundle } from 'esbuild';
+import { chromium, type Browser, type Page } from 'playwright-core';
+import { build as buildPages } from 'vite';
+
+const ORIGIN = 'https://app.reroruv.invalid';
+const POLICY = 'default-src \'none\'; script-src \'self\'; style-src \'self\'; img-src \'self\' data: appfile:; font-src \'self\'; connect-src \'self\'';
+const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml', '.woff2': 'font/woff2' };
+
+export interface OpenOptions {
+  scenario: 'empty' | 'busy';
+  theme?: 'light' | 'dark';
+  width?: number;
+  height?: number;
+}
+
+/** The real pages in a headless browser, with a stand-in for the main process behind them. */
+export class PageHost implements AsyncDisposable {
+  readonly #browser: Browser;
+  readonly #folder: string;
+  readonly #standIn: string;
+
+  private constructor(browser: Browser, folder: string, standIn: string) {
+    this.#browser = browser;
+    this.#folder = folder;
+    this.#standIn = standIn;
+  }
+
+  static async start(): Promise<PageHost> {
+    const folder = await mkdtemp(join(tmpdir(), 'reroruv-pages-'));
+    const [standIn, , browser] = await Promise.all([
+      bundle({ entryPoints: [join(import.meta.dirname, 'stand-in.ts')], bundle: true, write: false, format: 'iife', target: 'esnext' }),
+      buildPages({ logLevel: 'warn', build: { outDir: folder, emptyOutDir: true, chunkSizeWarningLimit: 1_000 } }),
+      chromium.launch({ executablePath: browserPath(), args: process.getuid?.() === 0 ? ['--no-sandbox'] : [] }),
+    ]);
+    return new PageHost(browser, folder, standIn.outputFiles[0]?.text ?? '');
+  }
+
+  async open({ scenario, theme = 'dark', width = 1440, height = 900 }: OpenOptions): Promise<Page> {
+    const context = await this.#browser.newContext({ viewport: { width, height }, colorScheme: theme });
+    await context.addInitScript({ content: `globalThis.scenario = ${JSON.stringify(scenario)};\n${this.#standIn}` });
+    await context.route(`${ORIGIN}/**`, route => {
+      const path = new URL(route.request().url()).pathname;
+      const file = join(this.#folder, path === '/' ? 'index.html' : path);
+      if (!existsSync(file)) return route.fulfill({ status: 404 });
+      return route.fulfill({ body: readFileSync(file), contentType: TYPES[extname(file)] ?? 'application/octet-stream', headers: { 'content-security-policy': POLICY } });
+    });
+    const page = await context.newPage();
+    await page.goto(ORIGIN);
+    await page.waitForFunction(() => standIn.calls.some(call => call.channel === 'app:conversationReady'));
+    return page;
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    await this.#browser.close();
+    await rm(this.#folder, { recursive: true, force: true });
+  }
+}
+
+function browserPath(): string {
+  const found = (process.env.PATH ?? '').split(delimiter).flatMap(folder => ['chromium', 'google-chrome'].map(name => join(folder, name))).find(existsSync);
+  if (!found) throw new Error('No browser is installed: install chromium.');
+  return found;
+}

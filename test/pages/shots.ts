@@ -1,0 +1,53 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { PageHost, type OpenOptions } from './open-pages.ts';
+
+/** Pictures of every state of the pages, to be looked at: `node test/pages/shots.ts [folder] [name …]`. */
+const [folder = '/tmp/reroruv-shots', ...only] = process.argv.slice(2);
+
+interface Shot extends OpenOptions {
+  name: string;
+  steps?: (page: Page) => Promise<unknown>;
+}
+
+const openThread = (title: string) => (page: Page) => page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
+
+const shots: Shot[] = [
+  { name: 'first-start', scenario: 'empty' },
+  { name: 'first-start-light', scenario: 'empty', theme: 'light' },
+  { name: 'nothing-open', scenario: 'busy' },
+  { name: 'conversation', scenario: 'busy', steps: openThread('Stop sending accepted') },
+  { name: 'conversation-light', scenario: 'busy', theme: 'light', steps: openThread('Stop sending accepted') },
+  { name: 'new-thread', scenario: 'busy', steps: page => page.keyboard.press('Control+n') },
+  { name: 'cards', scenario: 'busy', steps: async page => { await openThread('Drop the legacy')(page); await page.getByRole('button', { name: 'need you' }).click(); await openThread('Drop the legacy')(page); } },
+  { name: 'cards-light', scenario: 'busy', theme: 'light', steps: async page => { await page.getByRole('button', { name: 'need you' }).click(); await openThread('Make the invoice')(page); } },
+  { name: 'palette', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.keyboard.press('Control+k'); await page.keyboard.type('re'); } },
+  { name: 'settings', scenario: 'busy', steps: page => page.keyboard.press('Control+,') },
+  { name: 'settings-light', scenario: 'busy', theme: 'light', steps: page => page.keyboard.press('Control+,') },
+  { name: 'harnesses', scenario: 'busy', steps: async page => { await page.keyboard.press('Control+,'); await page.getByRole('button', { name: 'Harnesses' }).click(); } },
+  { name: 'keyboard', scenario: 'busy', steps: async page => { await page.keyboard.press('Control+,'); await page.getByRole('button', { name: 'Keyboard' }).click(); } },
+  { name: 'menu', scenario: 'busy', steps: page => page.getByRole('button', { name: 'Round invoice' }).click({ button: 'right' }) },
+  { name: 'picker', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('combobox', { name: 'Model' }).click(); } },
+  { name: 'delete', scenario: 'busy', steps: async page => { await page.getByRole('button', { name: 'Round invoice' }).click({ button: 'right' }); await page.getByRole('menuitem', { name: 'Delete…' }).click(); } },
+  { name: 'narrow', scenario: 'busy', width: 900, steps: openThread('Stop sending accepted') },
+  { name: 'narrow-rail', scenario: 'busy', width: 900, theme: 'light', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('button', { name: 'need you' }).click(); } },
+  { name: 'failed', scenario: 'busy', steps: async page => {
+    await page.evaluate(() => standIn.failing.set('thread:loadMessages', 'The database is busy. Try again in a moment.'));
+    await openThread('Stop sending accepted')(page);
+  } },
+];
+
+await mkdir(folder, { recursive: true });
+await using host = await PageHost.start();
+for (const { name, steps, ...options } of shots) {
+  if (only.length && !only.includes(name)) continue;
+  const page = await host.open(options);
+  page.on('console', message => console.log(`${name}: ${message.text()}`));
+  page.on('pageerror', error => console.log(`${name}: ${error.message}`));
+  await steps?.(page).catch((error: unknown) => console.log(`${name}: ${String(error).slice(0, 600)}`));
+  await page.waitForTimeout(700);
+  await page.screenshot({ path: join(folder, `${name}.png`) });
+  await page.context().close();
+}
+console.log(`Pictures are in ${folder}`);

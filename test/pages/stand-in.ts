@@ -1,0 +1,176 @@
+import type { AppEvents, EventChannel } from '../../src/lib/ipc/events.ts';
+import type { InvokeAnswer, InvokeArguments, InvokeChannel } from '../../src/lib/ipc/contracts.ts';
+import type { PageApi } from '../../src/lib/ipc/page-api.ts';
+import { DEFAULT_CONFIG } from '../../src/main/storage/app-config-defaults.ts';
+import type { AppConfig } from '../../src/lib/types/app-config.ts';
+import type { Thread } from '../../src/lib/types/thread.ts';
+import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
+
+type Handlers = { [Name in InvokeChannel]?: (...args: InvokeArguments<Name>) => InvokeAnswer<Name> };
+type Listener = (...payload: unknown[]) => void;
+
+/** The main process as the pages know it, in the page's own memory. It keeps its state through a reload, as the real one does. */
+class StandIn {
+  readonly calls: { channel: string; args: unknown[] }[] = [];
+  readonly #listeners = new Map<string, Set<Listener>>();
+  readonly #handlers: Handlers;
+  world: World;
+  config: AppConfig;
+  failing = new Map<string, string>();
+
+  constructor(world: World, config: AppConfig) {
+    this.world = world;
+    this.config = config;
+    this.#handlers = this.#makeHandlers();
+  }
+
+  emit<Name extends EventChannel>(channel: Name, ...payload: AppEvents[Name]): void {
+    for (const listener of this.#listeners.get(channel) ?? []) listener(...payload);
+  }
+
+  invoke = async (channel: InvokeChannel, ...args: unknown[]): Promise<unknown> => {
+    this.calls.push({ channel, args });
+    await new Promise(resolve => setTimeout(resolve, 1));
+    const failure = this.failing.get(channel);
+    if (failure) throw new Error(failure);
+    const handler: unknown = this.#handlers[channel];
+    if (typeof handler !== 'function') throw new Error(`Nobody answers ${channel}.`);
+    const answer: unknown = handler(...args);
+    this.save();
+    return structuredClone(answer);
+  };
+
+  on = (channel: string, listener: Listener): (() => void) => {
+    const listeners = this.#listeners.get(channel) ?? new Set();
+    this.#listeners.set(channel, listeners.add(listener));
+    return () => listeners.delete(listener);
+  };
+
+  save(): void {
+    sessionStorage.setItem('stand-in', JSON.stringify({ world: this.world, config: this.config }));
+  }
+
+  changeThread(id: string, change: Partial<Thread>): Thread {
+    const thread = this.world.threads.find(each => each.id === id);
+    if (!thread) throw new Error('Thread not found');
+    Object.assign(thread, change, { updatedAt: Date.now() });
+    this.save();
+    this.emit('thread:updated', structuredClone(thread));
+    return thread;
+  }
+
+  #makeHandlers(): Handlers {
+    const { world } = this;
+    const threadsOf = (projectId: string) => world.threads.filter(thread => thread.projectId === projectId && !thread.archived);
+    const settle = (threadId: string, list: 'permissions' | 'questions') => { delete world[list][threadId]; this.changeThread(threadId, { status: 'executing' }); };
+    return {
+      'config:get': () => this.config,
+      'config:update': patch => (this.config = { ...this.config, ...patch }),
+      'app:setWindowControls': () => undefined,
+      'app:conversationReady': () => undefined,
+      'app:confirmClose': () => undefined,
+      'app:declineClose': () => undefined,
+      'app:parkWindow': () => undefined,
+      'renderer:log': () => undefined,
+      'providers:getStatus': () => world.harnesses,
+      'providers:checkAll': () => world.harnesses,
+      'providers:check': id => {
+        const row = world.harnesses.find(each => each.id === id);
+        if (!row) throw new Error('Unknown harness');
+        return Object.assign(row, { status: 'available', version: '3.0.1' });
+      },
+      'dialog:pickFolder': () => world.picked,
+      'dialog:pickFiles': () => ['/home/maria/incident-4417.log'],
+      'project:list': () => world.projects,
+      'project:findByPath': path => world.projects.find(project => project.path === path) ?? null,
+      'project:create': input => {
+        const project = { ...makeProject(input.name), ...(input.path && { path: input.path }) };
+        world.projects.push(project);
+        return project;
+      },
+      'project:update': (id, patch) => Object.assign(world.projects.find(project => project.id === id) ?? {}, patch) as World['projects'][number],
+      'project:setPinned': (id, pinned) => Object.assign(world.projects.find(project => project.id === id) ?? {}, { pinned }) as World['projects'][number],
+      'archive:set': (kind, id, archived) => {
+        if (kind === 'project') world.projects = world.projects.filter(project => project.id !== id);
+        const thread = world.threads.find(each => each.id === id);
+        if (thread) thread.archived = archived;
+      },
+      'thread:listRecent': () => world.threads.filter(thread => !thread.archived),
+      'thread:listAlwaysVisible': () => [],
+      'thread:listProjectPage': ({ projectId, offset = 0, limit = 50 }) => threadsOf(projectId).slice(offset, offset + limit),
+      'thread:get': (_projectId, id) => world.threads.find(thread => thread.id === id && !thread.archived) ?? null,
+      'thread:create': input => {
+        const { projectId, title, settings } = input as { projectId: string; title: string; settings?: Thread['settings'] };
+        const thread = makeThread(projectId, `new-${world.threads.length}`, title, 'created', 0, { titleSource: 'default', ...(settings && { settings }) });
+        delete thread.sessionId;
+        world.threads.push(thread);
+        return thread;
+      },
+      'thread:update': (_projectId, id, update) => this.changeThread(id, update as Partial<Thread>),
+      'thread:updateSettings': (_projectId, id, settings) => this.changeThread(id, { settings }),
+      'thread:setPinned': (_projectId, id, pinned) => this.changeThread(id, { pinned }),
+      'thread:setBookmarked': (_projectId, id, bookmarked) => this.changeThread(id, { bookmarked, pinned: bookmarked }),
+      'thread:markRead': (_projectId, id) => this.changeThread(id, { read: true }),
+      'thread:markUnread': (_projectId, id) => this.changeThread(id, { read: false }),
+      'thread:setDraftState': (_projectId, id, drafting, draftJson) => {
+        const thread = world.threads.find(each => each.id === id);
+        if (!thread) return;
+        delete thread.drafting;
+        delete thread.draftJson;
+        Object.assign(thread, drafting && { drafting }, draftJson && { draftJson });
+      },
+      'thread:delete': (projectId, id) => {
+        world.threads = world.threads.filter(thread => thread.id !== id);
+        this.emit('thread:deleted', { projectId, id });
+      },
+      'thread:loadMessages': (_projectId, id, before, limit = 40) => {
+        const all = (world.messages[id] ?? []).filter(message => !before || message.createdAt < before.createdAt);
+        return { messages: all.slice(-limit), hasOlder: all.length > limit };
+      },
+      'thread:loadStreamParts': () => ({ kind: 'window', parts: [], todoParts: [] }),
+      'threads:search': query => world.threads.filter(thread => thread.title.toLowerCase().includes(query.toLowerCase())).map(thread => ({ thread, kind: 'title' })),
+      'agent:getSessionStatus': () => null,
+      'agent:listQuestions': (_projectId, id) => world.questions[id] ?? [],
+      'agent:listPermissions': (_projectId, id) => world.permissions[id] ?? [],
+      'agent:updateQuestion': () => null,
+      'agent:updateSecretDraft': () => null,
+      'agent:replyPermission': (_projectId, requestId) => {
+        const threadId = Object.keys(world.permissions).find(id => world.permissions[id]?.some(request => request.id === requestId));
+        if (threadId) settle(threadId, 'permissions');
+      },
+      'agent:answerQuestion': (_projectId, id) => settle(id, 'questions'),
+      'agent:answerSecret': (_projectId, id) => settle(id, 'questions'),
+      'agent:dismissQuestion': (_projectId, id) => settle(id, 'questions'),
+      'agent:listProviderSnapshot': () => world.catalogs,
+      'agent:listProviders': () => world.catalogs,
+      'agent:abort': (_projectId, id) => void this.changeThread(id, { status: 'interrupted' }),
+      'agent:sendPrompt': (_projectId, id, _settings, text, _attachments, _action, userMessageId = 'sent') => {
+        const message = { id: userMessageId, role: 'user' as const, createdAt: Date.now(), parts: [{ type: 'text' as const, id: `${userMessageId}-text`, messageID: userMessageId, text }] };
+        (world.messages[id] ??= []).push(message);
+        this.changeThread(id, { status: 'executing', sessionId: `session-${id}`, lastActivity: Date.now() });
+        return message;
+      },
+    };
+  }
+}
+
+declare global {
+  var standIn: StandIn;
+  var scenario: 'empty' | 'busy' | undefined;
+}
+
+const kept = sessionStorage.getItem('stand-in');
+const { world, config } = kept
+  ? JSON.parse(kept) as { world: World; config: AppConfig }
+  : { world: globalThis.scenario === 'busy' ? busyWorld() : emptyWorld(), config: { ...DEFAULT_CONFIG, agentBehaviorPrompt: '', bundledPiSensitiveFilePatterns: [], bundledPiSensitiveFileProtectionEnabled: true } };
+globalThis.standIn = new StandIn(world, config);
+
+const api = {
+  invoke: standIn.invoke,
+  on: standIn.on,
+  send: (channel: string, ...args: unknown[]) => { standIn.calls.push({ channel, args }); },
+  windowInfo: { platform: 'linux', trafficLight: { present: false, side: null, offset: 0 }, buildEnvironment: 'production' },
+  getPathForFile: (file: { name: string }) => `/home/maria/code/${file.name}`,
+  registerFileSelection: async (file: { name: string }) => `/home/maria/${file.name}`,
+};
+Object.assign(globalThis, { api: api as unknown as PageApi });
