@@ -1,0 +1,45 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { parseClaudeStatus, parseCodexStatus, parseOpenCodeStatus, readClineStatus, readMuseStatus, readPiStatus } from './auth-status.ts';
+
+let home: string;
+beforeEach(async () => { home = await mkdtemp(join(tmpdir(), 'accounts-')); });
+afterEach(() => rm(home, { recursive: true }));
+
+async function store(path: string, value: unknown): Promise<void> {
+  await mkdir(dirname(join(home, path)), { recursive: true });
+  await writeFile(join(home, path), typeof value === 'string' ? value : JSON.stringify(value));
+}
+
+test.each([
+  [parseClaudeStatus, '{"loggedIn":true,"authMethod":"oauth_token"}', 'authenticated', ['Anthropic oauth_token']],
+  [parseClaudeStatus, '{"loggedIn":false,"authMethod":"none"}', 'unauthenticated', []],
+  [parseClaudeStatus, 'Usage: claude', 'unknown', []],
+  [parseCodexStatus, '\u001B[1mLogged in using ChatGPT\u001B[0m\n', 'authenticated', ['OpenAI ChatGPT']],
+  [parseCodexStatus, 'Not Logged In', 'unauthenticated', []],
+  [parseOpenCodeStatus, '●  Z.AI api\n│\n●  Anthropic oauth \n└  2 credentials', 'authenticated', ['Z.AI api', 'Anthropic oauth']],
+  [parseOpenCodeStatus, '└  0 credentials', 'unauthenticated', []],
+])('%o reads %j as %s', (parse, output, state, accounts) => {
+  const status = parse(output, true);
+  expect([status.state, status.accounts.map(account => `${account.label} ${account.method}`)]).toEqual([state, accounts]);
+  expect(parse('', false).state).toBe('error');
+});
+
+test("harnesses without a status command are read from their own files", async () => {
+  expect([await readClineStatus(home), await readMuseStatus({ META_API_KEY: '' }, home)]).toEqual(Array(2).fill({ state: 'unauthenticated', accounts: [] }));
+  expect((await readPiStatus({}, home)).state).toBe('unknown');
+
+  await store('.cline/data/settings/providers.json', { providers: { anthropic: { tokenSource: 'oauth' }, 'z.ai': {}, broken: 1 }, lastUsedProvider: 'z.ai' });
+  expect((await readClineStatus(home)).accounts.map(account => [account.id, account.active])).toEqual([['anthropic', false], ['z-ai', true]]);
+
+  await store('.config/muse/auth.json', { providers: { meta: { access_token: 'x', user_full_name: 'Ann' }, other: {} } });
+  expect(await readMuseStatus({ META_API_KEY: '' }, home)).toMatchObject({ state: 'authenticated', accounts: [{ label: 'Ann', method: 'oauth', active: true }, { active: false }] });
+  expect((await readMuseStatus({ META_API_KEY: 'k' }, home)).accounts).toHaveLength(1);
+
+  await store('.pi/agent/models.json', { providers: { local: { apiKey: 'none' }, openai: { apiKey: 'none' }, 'tdl-mine': { apiKey: 'k' } } });
+  expect((await readPiStatus({}, home)).state).toBe('unauthenticated');
+  await store('.pi/agent/auth.json', { openai: { type: 'oauth' }, groq: { type: 'oauth' } });
+  expect((await readPiStatus({}, home)).accounts.map(account => [account.id, account.method])).toEqual([['openai', undefined], ['groq', 'oauth']]);
+});

@@ -1,0 +1,126 @@
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { stripVTControlCharacters } from 'node:util';
+import type { HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harness.ts';
+import { isRecord } from '../../lib/validation.ts';
+import type { UnknownRecord } from '../../lib/validation.ts';
+
+type Environment = Record<string, string | undefined>;
+
+const SIGNED_OUT: HarnessAuthStatus = { state: 'unauthenticated', accounts: [] };
+/** The app's own custom providers keep their keys with their records, not in a harness's store. */
+const CUSTOM_PROVIDER = /^tdls?-/;
+
+/** The form in which ids of providers are compared. */
+export function accountId(text: string): string {
+  return text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-|-$/g, '');
+}
+
+export function parseClaudeStatus(output: string, succeeded: boolean): HarnessAuthStatus {
+  const status = parseObject(stripVTControlCharacters(output));
+  if (!status) return unrecognised('Claude Code did not report a recognizable authentication status.', succeeded);
+  if (status.loggedIn !== true) return SIGNED_OUT;
+  const label = text(status.apiProvider) ?? 'Anthropic';
+  return signedIn([{ id: accountId(label), providerId: 'anthropic', label, ...method(status.authMethod), active: true }]);
+}
+
+export function parseCodexStatus(output: string, succeeded: boolean): HarnessAuthStatus {
+  const answer = stripVTControlCharacters(output).trim();
+  if (/not logged in|logged out|no authentication/i.test(answer)) return SIGNED_OUT;
+  const way = /logged in(?:\s*using)?\s+(\S.*)/i.exec(answer)?.[1];
+  if (way === undefined) return unrecognised('Codex did not report a recognizable login status.', succeeded);
+  return signedIn([{ id: 'openai', providerId: 'openai', label: 'OpenAI', method: way.trim(), active: true }]);
+}
+
+export function parseOpenCodeStatus(output: string, succeeded: boolean): HarnessAuthStatus {
+  const answer = stripVTControlCharacters(output);
+  const accounts = [...answer.matchAll(/^.*●\s+(.+?)\s+(api|oauth)\s*$/gim)].map(([, label = '', way = '']): HarnessAuthEntry => {
+    const id = accountId(label);
+    return { id, providerId: id, label: label.trim(), method: way.toLowerCase() };
+  });
+  const count = /(\d+)\s+credentials?\b/i.exec(answer)?.[1];
+  if (count === undefined) return { ...unrecognised('OpenCode did not report a recognizable credential status.', succeeded), accounts };
+  return { state: Number(count) > 0 ? 'authenticated' : 'unauthenticated', accounts };
+}
+
+/** Cline has no status command: every configured provider counts. */
+export async function readClineStatus(home = homedir()): Promise<HarnessAuthStatus> {
+  const settings = await readObject(join(home, '.cline/data/settings/providers.json'));
+  return fromAccounts(members(settings?.providers).map(([providerId, provider]) => ({
+    id: accountId(providerId), providerId, label: providerId, ...method(provider.tokenSource), active: providerId === settings?.lastUsedProvider,
+  })));
+}
+
+export async function readMuseStatus(environment: Environment = {}, home = homedir()): Promise<HarnessAuthStatus> {
+  const key = 'META_API_KEY' in environment ? environment.META_API_KEY : process.env.META_API_KEY;
+  if (key) return signedIn([{ id: 'meta', providerId: 'meta', label: 'Meta', method: 'api-key', active: true }]);
+  const store = await readObject(join(environment.XDG_CONFIG_HOME || join(home, '.config'), 'muse/auth.json'));
+  const accounts = members(store?.providers).map(([providerId, provider]): HarnessAuthEntry => {
+    const active = Boolean(text(provider.access_token) ?? text(provider.api_key));
+    const way = text(provider.mechanism) ?? text(provider.obtained_via) ?? (active ? 'oauth' : undefined);
+    return { id: accountId(providerId), providerId, label: text(provider.user_full_name) ?? providerId, ...method(way), active };
+  });
+  return { state: accounts.some(account => account.active) ? 'authenticated' : 'unauthenticated', accounts };
+}
+
+export async function readPiStatus(environment: Environment = {}, home = homedir()): Promise<HarnessAuthStatus> {
+  const folder = environment.PI_CODING_AGENT_DIR || join(home, '.pi/agent');
+  const [models, store] = await Promise.all([readObject(join(folder, 'models.json')), readObject(join(folder, 'auth.json'))]);
+  const isOwn = ([id]: [string, UnknownRecord]) => !CUSTOM_PROVIDER.test(id);
+  const credentials = new Map(members(store).filter(isOwn));
+  const accounts = new Map<string, HarnessAuthEntry>();
+  for (const [providerId, provider] of members(models?.providers).filter(isOwn)) {
+    const key = text(provider.apiKey);
+    // A local server needs no key and says so.
+    if ((!key || key === 'none') && !credentials.has(providerId)) continue;
+    accounts.set(providerId, { id: accountId(providerId), providerId, label: providerId, active: true });
+  }
+  for (const [providerId, credential] of credentials) {
+    if (accounts.has(providerId)) continue;
+    const way = credential.type === 'oauth' ? 'oauth' : undefined;
+    accounts.set(providerId, { id: accountId(providerId), providerId, label: providerId, ...method(way), active: true });
+  }
+  if (accounts.size > 0) return signedIn([...accounts.values()]);
+  return models ? SIGNED_OUT : { state: 'unknown', accounts: [] };
+}
+
+function signedIn(accounts: HarnessAuthEntry[]): HarnessAuthStatus {
+  return { state: 'authenticated', accounts };
+}
+
+function fromAccounts(accounts: HarnessAuthEntry[]): HarnessAuthStatus {
+  return accounts.length > 0 ? signedIn(accounts) : SIGNED_OUT;
+}
+
+function unrecognised(detail: string, succeeded: boolean): HarnessAuthStatus {
+  return { state: succeeded ? 'unknown' : 'error', accounts: [], detail };
+}
+
+function method(value: unknown): { method?: string } {
+  const way = text(value);
+  return way === undefined ? {} : { method: way };
+}
+
+function text(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined;
+}
+
+/** The members of an object that are objects themselves, in file order. */
+function members(value: unknown): [string, UnknownRecord][] {
+  return isRecord(value) ? Object.entries(value).filter((entry): entry is [string, UnknownRecord] => isRecord(entry[1])) : [];
+}
+
+/** The harness's own file; one that is missing or damaged holds nothing to report. */
+async function readObject(path: string): Promise<UnknownRecord | undefined> {
+  return parseObject(await readFile(path, 'utf8').catch(() => ''));
+}
+
+function parseObject(json: string): UnknownRecord | undefined {
+  try {
+    const value: unknown = JSON.parse(json);
+    return isRecord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
