@@ -42,7 +42,7 @@ let failures: RepeatedFailures;
 beforeEach(() => {
   now = 0;
   lines = [];
-  const line = (level: string) => (text: unknown, detail?: unknown) => lines.push(`${level} ${text}${level === 'info' ? JSON.stringify(detail) : ''}`);
+  const line = (level: string) => (text: unknown, detail?: unknown) => lines.push(`${level} ${String(text)}${level === 'info' ? JSON.stringify(detail) : ''}`);
   failures = new RepeatedFailures({ now: () => now, log: { dev: line('dev'), info: line('info'), error: line('error') } });
 });
 

@@ -1,6 +1,9 @@
 import { Worker } from 'node:worker_threads';
+import { trackQuitWorker } from './quit-workers.ts';
 
 export interface WorkerLaneOptions {
+  /** What failures call the lane. */
+  name?: string;
   /** The longest one job may take; the lane's worker is stopped when it passes. */
   deadlineMs: number;
   maxQueued?: number;
@@ -28,13 +31,13 @@ export class WorkerLane<Request, Value> {
   #deadline: NodeJS.Timeout | undefined;
   #idle: NodeJS.Timeout | undefined;
 
-  constructor(script: URL, { deadlineMs, maxQueued = 64, idleMs = 1000, heapMb = 128 }: WorkerLaneOptions) {
+  constructor(script: URL, { name = 'Background I/O', deadlineMs, maxQueued = 64, idleMs = 1000, heapMb = 128 }: WorkerLaneOptions) {
     this.#script = script;
-    this.#options = { deadlineMs, maxQueued, idleMs, heapMb };
+    this.#options = { name, deadlineMs, maxQueued, idleMs, heapMb };
   }
 
   run(request: Request): Promise<Value> {
-    if (this.#queue.length >= this.#options.maxQueued) return Promise.reject(new Error('Background I/O is busy'));
+    if (this.#queue.length >= this.#options.maxQueued) return Promise.reject(new Error(`${this.#options.name} is busy`));
     return new Promise((resolve, reject) => {
       this.#queue.push({ request, resolve, reject });
       this.#dispatch();
@@ -52,7 +55,7 @@ export class WorkerLane<Request, Value> {
     this.#active = job;
     try {
       const worker = this.#worker ??= this.#start();
-      this.#deadline = setTimeout(() => this.#stop(new Error('Background I/O timed out')), this.#options.deadlineMs).unref();
+      this.#deadline = setTimeout(() => this.#stop(new Error(`${this.#options.name} timed out`)), this.#options.deadlineMs).unref();
       worker.postMessage(job.request);
     } catch (error) {
       this.#stop(asError(error));
@@ -64,7 +67,7 @@ export class WorkerLane<Request, Value> {
     const whileCurrent = (act: () => void) => { if (worker === this.#worker) act(); };
     worker.on('message', (answer: WorkerAnswer<Value>) => whileCurrent(() => this.#settle(answer)));
     worker.on('error', error => whileCurrent(() => this.#stop(asError(error))));
-    worker.on('exit', () => whileCurrent(() => this.#stop(new Error('Background I/O worker exited'))));
+    worker.on('exit', () => whileCurrent(() => this.#stop(new Error(`${this.#options.name} worker exited`))));
     worker.unref();
     return worker;
   }
@@ -87,8 +90,34 @@ export class WorkerLane<Request, Value> {
     this.#worker = undefined;
     const jobs = failure ? [this.#active, ...this.#queue.splice(0)] : [];
     this.#active = undefined;
-    for (const job of jobs) job?.reject(failure ?? new Error('Background I/O stopped'));
+    for (const job of jobs) job?.reject(failure ?? new Error(`${this.#options.name} stopped`));
     void worker?.terminate();
+  }
+}
+
+export interface RunWorkerOptions {
+  deadlineMs: number;
+  heapMb?: number;
+  signal?: AbortSignal;
+}
+
+/** Runs one job on a thread of its own, which gets the input as `workerData` and answers with one message. */
+export async function runWorker<Value>(script: URL, input: unknown, { deadlineMs, heapMb = 128, signal }: RunWorkerOptions): Promise<Value> {
+  signal?.throwIfAborted();
+  const worker = trackQuitWorker(new Worker(script, { workerData: input, resourceLimits: { maxOldGenerationSizeMb: heapMb } }));
+  const { promise, resolve, reject } = Promise.withResolvers<Value>();
+  const deadline = setTimeout(() => reject(new Error('The background job took too long and was stopped')), deadlineMs);
+  const cancel = () => reject(asError(signal?.reason));
+  signal?.addEventListener('abort', cancel, { once: true });
+  worker.on('message', (answer: WorkerAnswer<Value>) => ('error' in answer ? reject(new Error(answer.error)) : resolve(answer.value)));
+  worker.on('error', reject);
+  worker.on('exit', () => reject(new Error('The background job ended without an answer')));
+  try {
+    return await promise;
+  } finally {
+    clearTimeout(deadline);
+    signal?.removeEventListener('abort', cancel);
+    await worker.terminate();
   }
 }
 
