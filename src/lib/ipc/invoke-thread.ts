@@ -1,5 +1,5 @@
-import type { AgentMessage } from '../types/agent-message.ts';
-import type { Thread, ThreadContextUsage, ThreadSettings } from '../types/thread.ts';
+import type { AgentMessage, UserMessageSummary } from '../types/agent-message.ts';
+import type { CreateThreadInput, Thread, ThreadContextUsage, ThreadSettings, ThreadStatus, ThreadUpdateInput } from '../types/thread.ts';
 import { channel } from './channel.ts';
 
 export const invokeThreadContract = {
@@ -33,7 +33,7 @@ export const invokeThreadContract = {
   'plan:approve': channel<(projectId: string, threadId: string) => unknown>(),
   'plan:get': channel<(projectId: string, threadId: string) => unknown>(),
   'plan:save': channel<(projectId: string, threadId: string, content: string) => unknown>(),
-  'thread:create': channel<(input: unknown) => Thread>(),
+  'thread:create': channel<(input: CreateThreadInput) => Thread>(),
   'thread:delete': channel<(projectId: string, threadId: string) => void>(),
   'thread:dismissSpecReview': channel<(projectId: string, threadId: string, specId: string, version: number) => Thread>(),
   'thread:fork': channel<(
@@ -57,25 +57,27 @@ export const invokeThreadContract = {
   'thread:reorderScope': channel<(projectId: string, scopeBucketId: string, orderedIds: string[]) => Thread[]>(),
   'thread:loadMessages': channel<(
     projectId: string, threadId: string, before?: { createdAt: number; id: string }, limit?: number,
-  ) => { messages: unknown[]; hasOlder: boolean }>(),
+  ) => { messages: AgentMessage[]; hasOlder: boolean }>(),
   'thread:exportTranscript': channel<(
     projectId: string, threadId: string, options?: { includeTrace?: boolean },
   ) => { path: string; location: 'project' | 'chat' }>(),
-  'thread:loadMessagesAround': channel<(projectId: string, threadId: string, messageId: string, limit?: number) => unknown>(),
-  'thread:loadUserMessages': channel<(projectId: string, threadId: string) => AgentMessage[]>(),
+  'thread:loadMessagesAround': channel<(
+    projectId: string, threadId: string, messageId: string, limit?: number,
+  ) => { messages: AgentMessage[]; hasOlder: boolean; hasNewer: boolean }>(),
+  'thread:loadUserMessages': channel<(projectId: string, threadId: string) => UserMessageSummary[]>(),
   'thread:loadStreamParts': channel<(projectId: string, threadId: string, query?: unknown) => unknown>(),
   'thread:markRead': channel<(projectId: string, threadId: string) => Thread | null>(),
   'thread:markUnread': channel<(projectId: string, threadId: string) => Thread | null>(),
   'thread:draftActivity': channel<(projectId: string, threadId: string, transition: unknown) => void>(),
-  'thread:setDraftState': channel<(projectId: string, threadId: string, drafting: boolean, draftJson?: string) => void>(),
+  'thread:setDraftState': channel<(projectId: string, threadId: string, drafting: boolean, draftJson: string | null) => void>(),
   'thread:listDrafting': channel<() => Thread[]>(),
   'thread:setPinned': channel<(projectId: string, threadId: string, pinned: boolean) => Thread>(),
   'thread:setBookmarked': channel<(projectId: string, threadId: string, bookmarked: boolean) => Thread>(),
   'thread:setContextUsage': channel<(projectId: string, threadId: string, usage: ThreadContextUsage) => boolean>(),
   'thread:harnessUsage': channel<(projectId: string, threadId: string) => unknown>(),
   'thread:efficiencyKpis': channel<(projectId: string, threadId: string) => unknown>(),
-  'thread:setStatus': channel<(projectId: string, threadId: string, status: unknown) => Thread>(),
-  'thread:update': channel<(projectId: string, threadId: string, update: unknown) => Thread>(),
+  'thread:setStatus': channel<(projectId: string, threadId: string, status: ThreadStatus) => Thread>(),
+  'thread:update': channel<(projectId: string, threadId: string, update: ThreadUpdateInput) => Thread>(),
   'thread:moveScope': channel<(projectId: string, threadId: string, scopeBucketId: string) => { ok: true; thread: Thread } | { ok: false; refusal: string }>(),
   'thread:updateSettings': channel<(projectId: string, threadId: string, settings: ThreadSettings) => Thread>(),
   'thread:setIndependentAudit': channel<(projectId: string, threadId: string, enabled: boolean) => Thread>(),

@@ -10,7 +10,6 @@ import { AgentMessageRepo } from '../database/repositories/agent-message-repo.ts
 import { ScopeManager } from './scope-manager.ts';
 import { ThreadManager } from './thread-manager.ts';
 import type { ThreadManagerOptions } from './thread-manager.ts';
-import type { ThreadTranscripts } from './thread-messages.ts';
 
 const cleanups: (() => Promise<unknown>)[] = [];
 afterEach(async () => {
@@ -18,7 +17,6 @@ afterEach(async () => {
 });
 
 const silent = { dev: () => {}, info: () => {}, error: () => {} };
-const transcripts = new Proxy({}, { get: () => () => undefined }) as ThreadTranscripts;
 
 async function newFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'threads-'));
@@ -35,7 +33,7 @@ async function start(options: Partial<ThreadManagerOptions> = {}, databasePath =
     database.run('INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 3, 0, 0) ON CONFLICT DO NOTHING', id, id, `/nowhere/${id}`);
   }
   const announced: Thread[] = [];
-  const manager = new ThreadManager(database, { configRoot, transcripts, log: silent, onChange: (thread) => announced.push(thread), ...options });
+  const manager = new ThreadManager(database, { configRoot, log: silent, onChange: (thread) => announced.push(thread), ...options });
   const create = (id: string, input: Partial<CreateThreadInput> = {}) => manager.createThread({ id, projectId: 'p', providerId: 'x', title: id, ...input });
   return { configRoot, database, manager, announced, create };
 }
@@ -196,6 +194,27 @@ test('a fork copies the conversation under new ids and knows its parent', async 
   expect(await manager.readForkOrigin('p', fork.id)).toMatchObject({ parentThreadId: 't' });
   expect(await manager.readForkOrigin('p', 't')).toBeUndefined();
   expect(await manager.getThread('p', 't')).toBeDefined();
+});
+
+test('messages go only to a thread of the named project, and a browser conversation is repaired once for each state of its log', async () => {
+  const lines = [{ kind: 'part.updated', ts: 5, turnId: 'turn', messageId: 'msg_a', part: { id: 'a1', messageID: 'msg_a', type: 'text', text: 'streamed' } }];
+  const log = Buffer.from(lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
+  const readRawChunk = vi.fn(async (_path: string, from: number, length: number) => {
+    const buffer = log.subarray(from, from + length);
+    return { buffer, bytesRead: buffer.length, nextByte: from + buffer.length, size: log.length };
+  });
+  const { manager, create } = await start({ storage: { rawSize: async () => log.length, readRawChunk } });
+  await create('t');
+  expect(await manager.upsertMessages('q', 't', [message('m1')])).toMatchObject({ applied: 0, total: 0, noop: false });
+  expect(await manager.upsertMessages('p', 't', [message('m1')])).toMatchObject({ applied: 1 });
+  await manager.loadMessagePage('p', 't', undefined, 10);
+  expect(readRawChunk).not.toHaveBeenCalled();
+
+  const tab = await manager.ensureGlobalBrowserThread();
+  expect(await manager.ensureGlobalBrowserThread()).toEqual(tab);
+  const [page] = await Promise.all([1, 2].map(() => manager.loadMessagePage('browser-global', tab.id, undefined, 10)));
+  expect(page?.messages).toMatchObject([{ id: 'msg_a', role: 'assistant', parts: [{ text: 'streamed' }] }]);
+  expect(readRawChunk).toHaveBeenCalledTimes(1);
 });
 
 test('deleting a thread takes its tree, and leaves the assignment a worker took part in', async () => {

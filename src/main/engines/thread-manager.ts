@@ -7,6 +7,7 @@ import type { ThreadCapacity } from '../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, GLOBAL_BROWSER_THREAD_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { AuthoredWorkKind, CreateThreadInput, Thread, ThreadAuditState, ThreadContextUsage, ThreadRunBase, ThreadSettings } from '../../lib/types/thread.ts';
 import { validateEntityId } from '../../lib/validation.ts';
+import type { RecoveryStorage } from '../chat/browser-transcript-recovery.ts';
 import type { Database } from '../database/database.ts';
 import { AgentMessageRepo } from '../database/repositories/agent-message-repo.ts';
 import type { MessagePage, MessageWindow } from '../database/repositories/agent-message-repo.ts';
@@ -24,7 +25,6 @@ import { ThreadForkService } from './thread-manager-fork.ts';
 import type { ForkOrigin } from './thread-manager-fork.ts';
 import { orchestrationDescendants } from './thread-manager-lineage.ts';
 import { ThreadMessages } from './thread-messages.ts';
-import type { BrowserTranscriptRecovery, ThreadTranscripts } from './thread-messages.ts';
 import { ThreadOrderingService } from './thread-ordering-service.ts';
 import { patchedThread, replacedSettings, withAuthoredWork } from './thread-patch.ts';
 import type { ThreadPatch } from './thread-patch.ts';
@@ -37,6 +37,7 @@ import { ThreadStatusService } from './thread-status-service.ts';
 import type { SetStatusOptions } from './thread-status-service.ts';
 import { ThreadSweepService } from './thread-sweep-service.ts';
 import type { DeleteThreadOptions, ProjectSweepResult, RemovedThread } from './thread-sweep-service.ts';
+import { ThreadTranscriptStore } from './thread-transcript-store.ts';
 
 /** Deep enough for a full tree of assistants, bounded so that one answer never carries the whole history. */
 const ASSISTANT_SPACE_RECENT_THREADS = 120;
@@ -51,7 +52,6 @@ export interface EngineeringLifecycles {
 
 export interface ThreadManagerOptions {
   configRoot: string;
-  transcripts: ThreadTranscripts;
   log?: Log;
   /** Hears of every changed row, to push it to the windows. */
   onChange?: ThreadChangeListener;
@@ -62,7 +62,8 @@ export interface ThreadManagerOptions {
   onDeleted?: (threads: readonly RemovedThread[]) => Promise<void>;
   scopeRoots?: ScopeRootProvider;
   lifecycles?: EngineeringLifecycles;
-  browserRecovery?: BrowserTranscriptRecovery;
+  /** Reads the app's own logs of browser conversations; without it they are not repaired. */
+  storage?: RecoveryStorage;
 }
 
 /**
@@ -72,6 +73,7 @@ export interface ThreadManagerOptions {
 export class ThreadManager {
   readonly ordering: ThreadOrderingService;
   readonly scopeThreads: ThreadScopeThreadsService;
+  readonly transcripts: ThreadTranscriptStore;
   readonly #repo: ThreadRepo;
   readonly #projects: ProjectRepo;
   readonly #agentMessages: AgentMessageRepo;
@@ -88,10 +90,11 @@ export class ThreadManager {
   readonly #draftWrites = new Set<Promise<unknown>>();
 
   constructor(database: Database, options: ThreadManagerOptions) {
-    const { configRoot, transcripts, log = Logger, onChange, onDelete, onDeleted, scopeRoots } = options;
+    const { configRoot, log = Logger, onChange, onDelete, onDeleted, scopeRoots } = options;
     this.#repo = new ThreadRepo(database);
     this.#projects = new ProjectRepo(database);
     this.#agentMessages = new AgentMessageRepo(database);
+    this.transcripts = new ThreadTranscriptStore(database, this.#agentMessages);
     this.#scopes = new ScopeManager(database, log);
     this.#rows = new ThreadRows(this.#repo, log, onChange);
     this.#lifecycles = options.lifecycles;
@@ -104,14 +107,14 @@ export class ThreadManager {
     this.#binding = new ThreadScopeBindingService(this.#projects, this.#scopes, scopeRoots);
     this.#creation = new ThreadCreationService({ ...shared, binding: this.#binding, deleteThread });
     this.#sweep = new ThreadSweepService({
-      ...shared, database, configRoot, log, onDelete, onDeleted, forgetUserMessages: (...ids) => transcripts.forgetUserMessages(...ids),
+      ...shared, database, configRoot, log, onDelete, onDeleted, forgetUserMessages: (...ids) => this.transcripts.forgetUserMessages(...ids),
     });
     this.scopeThreads = new ThreadScopeThreadsService({ ...shared, deleteThread, updateThread: (...args) => this.updateThread(...args) });
     this.#fork = new ThreadForkService({
       database, configRoot, rows: this.#rows, deleteThread, createThread: (...args) => this.createThread(...args),
     });
     this.#messages = new ThreadMessages({
-      rows: this.#rows, transcripts, log, recovery: options.browserRecovery, deleteByIds: (...args) => this.#agentMessages.deleteByIds(...args),
+      rows: this.#rows, transcripts: this.transcripts, log, storage: options.storage, deleteByIds: (...args) => this.#agentMessages.deleteByIds(...args),
     });
   }
 
@@ -125,6 +128,11 @@ export class ThreadManager {
   /** The same where the main thread must not wait for the primary connection. */
   getThreadViaWorker(projectId: string, threadId: string): Promise<Thread | undefined> {
     return this.#rows.getOwnedThreadViaWorker(projectId, threadId);
+  }
+
+  /** Nothing for a thread that is archived itself or through its project, assistant or parent. */
+  getVisibleThread(projectId: string, threadId: string): Promise<Thread | undefined> {
+    return this.#repo.getVisibleViaWorker(projectId, threadId);
   }
 
   async getThreadById(threadId: string): Promise<Thread | undefined> {
@@ -427,12 +435,12 @@ export class ThreadManager {
   // Messages
 
   loadMessages(_projectId: string, threadId: string): Promise<AgentMessage[]> {
-    return this.#messages.transcripts.loadMessages(threadId);
+    return this.transcripts.loadMessages(threadId);
   }
 
   /** Also what only the harness sees. */
   loadMessageRecords(_projectId: string, threadId: string): Promise<AgentMessage[]> {
-    return this.#messages.transcripts.loadMessageRecords(threadId);
+    return this.transcripts.loadMessageRecords(threadId);
   }
 
   loadMessagePage(projectId: string, threadId: string, before: MessagePosition | undefined, limit: number): Promise<MessagePage> {
@@ -440,23 +448,23 @@ export class ThreadManager {
   }
 
   loadMessagePageAround(_projectId: string, threadId: string, anchorId: string, limit: number): Promise<MessageWindow> {
-    return this.#messages.transcripts.loadMessagePageAround(threadId, anchorId, limit);
+    return this.transcripts.loadMessagePageAround(threadId, anchorId, limit);
   }
 
   loadUserMessages(projectId: string, threadId: string): Promise<UserMessageSummary[]> {
-    return this.#messages.transcripts.loadUserMessages(projectId, threadId);
+    return this.transcripts.loadUserMessages(projectId, threadId);
   }
 
   loadSubagentMessages(_projectId: string, threadId: string, sessionId: string): Promise<AgentMessage[]> {
-    return this.#messages.transcripts.loadSubagentMessages(threadId, sessionId);
+    return this.transcripts.loadSubagentMessages(threadId, sessionId);
   }
 
   saveMessages(projectId: string, threadId: string, messages: readonly AgentMessage[]): Promise<void> {
-    return this.#messages.transcripts.saveMessages(projectId, threadId, messages);
+    return this.transcripts.saveMessages(projectId, threadId, messages);
   }
 
   saveSubagentMessages(projectId: string, threadId: string, sessionId: string, messages: readonly AgentMessage[]): Promise<void> {
-    return this.#messages.transcripts.saveSubagentMessages(projectId, threadId, sessionId, messages);
+    return this.transcripts.saveSubagentMessages(projectId, threadId, sessionId, messages);
   }
 
   upsertMessages(projectId: string, threadId: string, messages: readonly AgentMessage[], sessionId?: string): Promise<ProviderDeltaOutcome> {

@@ -7,6 +7,7 @@ import { ledgerContextUsageSql } from '../thread-context-usage-sql.ts';
 import {
   THREAD_INSERT_SQL, THREAD_UPDATE_SQL, THREAD_UPSERT_SQL, parseAuthoredWorkKinds, rowToThread, serializeAuthoredWorkKinds, threadUpsertParams, withAuthoredWorkKind,
 } from '../thread-row.ts';
+import { unarchivedThreadSql } from './history-repo.ts';
 import {
   ALL_LISTED, CAPACITY_CANDIDATES_SQL, DRAFTING_THREADS_SQL, ONE_PROJECT, REAL_PROJECTS, USED_HARNESSES_SQL,
   alwaysVisibleQuery, recentPerProjectQuery, threadListQuery, uniqueIds,
@@ -151,6 +152,12 @@ export class ThreadRepo {
 
   async getViaWorker(id: string): Promise<Thread | undefined> {
     const { rows } = await this.#database.queryViaWorker('SELECT * FROM threads WHERE id = ?', [id], 1);
+    return rows[0] && this.#hydrateOne(rows[0]);
+  }
+
+  /** The thread of the named project, unless it is archived or lies under something archived. */
+  async getVisibleViaWorker(projectId: string, id: string): Promise<Thread | undefined> {
+    const { rows } = await this.#database.queryViaWorker(`SELECT * FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`, [id, projectId], 1);
     return rows[0] && this.#hydrateOne(rows[0]);
   }
 
