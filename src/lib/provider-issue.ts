@@ -1,3 +1,7 @@
+import { cutText } from './text-bounds.ts';
+import { historyMirrorFailureMessage } from './transcript.ts';
+import { isRecord } from './validation.ts';
+
 export const PROVIDER_ISSUE_KINDS = [
   'provider_unavailable', 'quota', 'rate_limit', 'authentication', 'billing', 'network', 'unknown',
 ] as const;
@@ -20,4 +24,140 @@ export interface ProviderIssue {
   retryAt?: number;
   /** When the app resumes the turn by itself. */
   autoResumeAt?: number;
+}
+
+export interface ProviderErrorEnvelope {
+  message: string;
+  type?: string;
+  code?: string;
+}
+
+/** Reads the JSON that many providers wrap their errors in; any other text is the message itself. */
+export function extractProviderErrorEnvelope(raw: string): ProviderErrorEnvelope {
+  const start = raw.indexOf('{');
+  const payload = start === -1 ? undefined : tryParse(raw.slice(start));
+  if (!isRecord(payload)) return { message: raw };
+  const { message, type, code } = payload;
+  return {
+    message: typeof message === 'string' ? message : raw,
+    ...(typeof type === 'string' && { type }),
+    ...(typeof code === 'string' && { code }),
+  };
+}
+
+const SCOPE_ROOT_FAILURE = 'managed scope root unavailable (';
+const QUOTA_WORDS = ['quota', 'usage limit', 'session limit', 'exhausted', 'window exceeded'];
+const SIGN_IN_WORDS = [
+  'unauthorized', 'authentication', 'authenticate', 'oauth', 'sign in', 'login required', 'session expired', 'api key',
+];
+const NETWORK_WORDS = [
+  'network', 'connection', 'disconnected', 'timeout', 'timed out', 'econnreset', 'econnrefused', 'enotfound', 'socket hang up',
+  'fetch failed', 'dns', 'offline',
+];
+
+/** The kind of a failure by its words and HTTP status. The order decides where a text speaks of several. */
+export function classifyProviderIssue(text: string, statusCode?: number): AgentProviderIssueKind {
+  const envelope = extractProviderErrorEnvelope(text);
+  const message = plainWords(envelope.message);
+  const type = plainWords(envelope.type ?? '');
+  const says = (...words: string[]) => words.some((word) => message.includes(word));
+  if (message.trimStart().startsWith(SCOPE_ROOT_FAILURE)) return 'unknown';
+  if (type.includes('overloaded') || says('overloaded') || (says('unavailable') && !says('rate limit'))) return 'provider_unavailable';
+  if (says(...QUOTA_WORDS)) return 'quota';
+  if (statusCode === 429 || type.includes('rate limit') || says('rate limit', 'too many requests')) return 'rate_limit';
+  if (statusCode === 401 || statusCode === 403 || says(...SIGN_IN_WORDS)) return 'authentication';
+  if (says('billing', 'credit', 'payment')) return 'billing';
+  if (statusCode === 503) return 'provider_unavailable';
+  return says(...NETWORK_WORDS) ? 'network' : 'unknown';
+}
+
+const RESET_STAMP = /\bresets?\s+at\s+(\d{4}-\d{2}-\d{2}T[\d:.]+Z)/i;
+// Neither "ms" nor "months" are minutes.
+const RESET_DELAY = /\b(?:resets?|try again)\s+in\s+(?:(\d+)\s*d[a-z]*[\s,]*)?(?:(\d+)\s*h[a-z]*[\s,]*)?(?:(\d+)\s*m(?![os])[a-z]*)?/i;
+
+/** When the text says a limit resets, in epoch milliseconds; nothing when that is not in the future. */
+export function parseUsageResetAt(message: string, now = Date.now()): number | undefined {
+  const stamp = Date.parse(RESET_STAMP.exec(message)?.[1] ?? '');
+  if (stamp > now) return stamp;
+  const [, days = 0, hours = 0, minutes = 0] = RESET_DELAY.exec(message) ?? [];
+  const delay = (Number(days) * 24 + Number(hours)) * 60 + Number(minutes);
+  return delay > 0 ? now + delay * 60_000 : undefined;
+}
+
+const USAGE_LIMIT_NOTICE_MAX_LENGTH = 300;
+const USAGE_LIMIT_NOTICE_LEAD_LENGTH = 140;
+const USAGE_LIMIT_NOTICE_SENTENCE_SPLIT = /[.!?](?=\s|$)|\n/;
+const FORMATTING = /^#{1,6}\s|\*\*|```|^\s*(?:[-*+]|\d+\.)\s|\]\(/m;
+const LIMIT_WORDS = ['usage limit', 'rate limit', 'session limit', 'quota', 'too many requests', 'limit reached', 'limit exceeded'];
+
+/** Whether a whole answer is a harness's notice that a limit was reached, and not an answer about limits. */
+export function isUsageLimitNoticeText(text: string): boolean {
+  const notice = text.trim();
+  if (notice === '' || notice.length > USAGE_LIMIT_NOTICE_MAX_LENGTH || FORMATTING.test(notice)) return false;
+  const lead = (notice.split(USAGE_LIMIT_NOTICE_SENTENCE_SPLIT, 1)[0] ?? '').trim().toLowerCase();
+  return lead.length <= USAGE_LIMIT_NOTICE_LEAD_LENGTH && LIMIT_WORDS.some((words) => lead.includes(words));
+}
+
+const MAX_PRESENTED_LENGTH = 300;
+
+/** A failure in one readable line, with the raw text when that says more. */
+export function presentProviderError(raw: string): { message: string; rawError?: string } {
+  const text = raw.trim();
+  const line = extractProviderErrorEnvelope(text).message.replace(/^(?:Uncaught )?Error:\s*/i, '').replace(/\s+/g, ' ').trim();
+  const message = cutText(line, MAX_PRESENTED_LENGTH, '…') || 'The provider failed without saying why.';
+  return { message, ...(text !== '' && text !== message && { rawError: text }) };
+}
+
+/** The issue of a failure that comes as a bare error. */
+export function harnessFailureIssue(error: unknown, harnessId: string, harnessName = harnessId): ProviderIssue {
+  const raw = error instanceof Error ? error.message : String(error);
+  const kind = classifyProviderIssue(raw);
+  const { message, rawError } = presentProviderError(raw);
+  const retryAt = kind === 'quota' || kind === 'rate_limit' ? parseUsageResetAt(raw) : undefined;
+  return {
+    kind,
+    message: kind === 'authentication' ? `${harnessName} sign-in expired. Sign in again, then retry this message.` : message,
+    ...(kind === 'authentication' ? { rawError: raw.trim() } : rawError !== undefined && { rawError }),
+    harnessId,
+    retryable: kind !== 'billing',
+    ...(retryAt !== undefined && { retryAt }),
+  };
+}
+
+/**
+ * The issue of a thread that shows its stored messages because the harness's own could not be read. Its turn is over, so
+ * it is of no kind that is retried by itself.
+ */
+export function historyMirrorIssue(error: unknown, harnessId: string): ProviderIssue {
+  const raw = error instanceof Error ? error.message : String(error);
+  return { kind: 'unknown', message: historyMirrorFailureMessage(raw), rawError: raw, harnessId, retryable: true };
+}
+
+/** Whether waiting for a usage window to reset is all that helps. */
+export function isUsageResetWaitIssue({ kind }: Pick<ProviderIssue, 'kind'>): boolean {
+  return kind === 'quota' || kind === 'rate_limit';
+}
+
+/** The model stopped in the middle of its answer, and may simply go on. */
+export function isContinuableFinishReasonError(text: string): boolean {
+  const words = plainWords(text);
+  return /finish ?reason/.test(words) && !/content filter|safety|refus|prohibited/.test(words);
+}
+
+/** The request is larger than the model takes, which a compaction cures. */
+export function isOversizedRequestError(text: string): boolean {
+  return /context (?:length|window|size)|maximum context|(?:prompt|input|request|payload|body) (?:entity )?(?:is )?too (?:long|large)|too many (?:input )?tokens|exceeds? .*token/
+    .test(plainWords(text));
+}
+
+function plainWords(text: string): string {
+  return text.replace(/[_-]+/g, ' ').toLowerCase();
+}
+
+function tryParse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }

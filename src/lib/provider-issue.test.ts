@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import {
+  classifyProviderIssue, harnessFailureIssue, isContinuableFinishReasonError, isOversizedRequestError, isUsageLimitNoticeText,
+  parseUsageResetAt, presentProviderError,
+} from './provider-issue.ts';
+import type { AgentProviderIssueKind } from './provider-issue.ts';
+
+test.each<[string, number | undefined, AgentProviderIssueKind]>([
+  ['Model unavailable: rate limit', undefined, 'rate_limit'],
+  ['Overloaded: quota and api key', undefined, 'provider_unavailable'],
+  ['429 {"type":"rate_limit_error","message":"Slow down"}', undefined, 'rate_limit'],
+  ['{"type":"overloaded_error","message":"Busy"}', undefined, 'provider_unavailable'],
+  ['{"message":"quota"} and more', undefined, 'quota'],
+  ['Invalid API key: no quota', undefined, 'quota'],
+  ['Invalid API-key', undefined, 'authentication'],
+  ['Please sign-in', undefined, 'authentication'],
+  ['Insufficient credit', undefined, 'billing'],
+  ['fetch failed', undefined, 'network'],
+  ['Managed scope root unavailable (network drive)', undefined, 'unknown'],
+  ['', 429, 'rate_limit'],
+  ['', 403, 'authentication'],
+  ['', 503, 'provider_unavailable'],
+  ['', 500, 'unknown'],
+])('%j with status %s is %s', (text, status, kind) => {
+  expect(classifyProviderIssue(text, status)).toBe(kind);
+});
+
+const now = Date.parse('2026-09-04T17:00:00Z');
+test.each([
+  ['Limit resets at 2026-09-04T17:52:23.222Z', Date.parse('2026-09-04T17:52:23.222Z') - now],
+  ['Limit resets at 2026-09-04T16:52:23.222Z', undefined],
+  ['5-hour usage limit reached. Resets in 1hr 53min.', 113 * 60_000],
+  ['Try again in 2 days, 3 hours', 51 * 3_600_000],
+  ['Please try again in 6m0s', 6 * 60_000],
+  ['Please try again in 500ms', undefined],
+  ['resets in 0 minutes', undefined],
+])('%j tells when to go on', (text, delay) => {
+  expect(parseUsageResetAt(text, now)).toBe(delay === undefined ? undefined : now + delay);
+});
+
+test.each([
+  ['5-hour usage limit reached. Resets in 1hr 53min.', true],
+  ['## Usage limit\nHow it works', false],
+  ['- rate limit', false],
+  ['Here is the code. It handles the rate limit.', false],
+  [`Usage limit ${'x'.repeat(300)}`, false],
+  ['', false],
+])('%j is a notice: %s', (text, notice) => {
+  expect(isUsageLimitNoticeText(text)).toBe(notice);
+});
+
+test('a bare failure becomes an issue a person can read', () => {
+  expect(presentProviderError('Error: 400 {"message":"Bad\\n input"}')).toEqual({ message: 'Bad input', rawError: 'Error: 400 {"message":"Bad\\n input"}' });
+  expect(presentProviderError('Plain.')).toEqual({ message: 'Plain.' });
+  expect(harnessFailureIssue(new Error('unauthorized'), 'pi', 'Pi')).toEqual({
+    kind: 'authentication', message: 'Pi sign-in expired. Sign in again, then retry this message.', rawError: 'unauthorized', harnessId: 'pi', retryable: true,
+  });
+  expect(harnessFailureIssue('No credit left', 'pi')).toMatchObject({ kind: 'billing', retryable: false });
+});
+
+test('failures that can be cured are known', () => {
+  expect(['Unexpected finish_reason: length', 'finish reason: content_filter', 'stop'].map(isContinuableFinishReasonError)).toEqual([true, false, false]);
+  expect(['prompt is too long: 210000 tokens', 'request_too_large', "This model's maximum context length is 8192", 'bad request'].map(isOversizedRequestError))
+    .toEqual([true, true, true, false]);
+});
