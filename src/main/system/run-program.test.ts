@@ -32,11 +32,11 @@ test('a helper in the background does not hold up the answer', async () => {
 });
 
 test.each([
-  ['timeout', { timeoutMs: 200 }, 'sleep 30 & echo $!; wait'],
-  ['limit', { maxBytes: 100 }, 'sleep 30 & echo $!; yes'],
-  ['cancelled', { signal: AbortSignal.timeout(300) }, 'trap "" TERM; sleep 30 & echo $!; wait'],
+  ['timeout', () => ({ timeoutMs: 1_000 }), 'sleep 30 & echo $!; wait'],
+  ['limit', () => ({ maxBytes: 100 }), 'sleep 30 & echo $!; yes'],
+  ['cancelled', () => ({ signal: AbortSignal.timeout(1_000) }), 'trap "" TERM; sleep 30 & echo $!; wait'],
 ])('a %s ends the program with all its helpers', async (end, options, script) => {
-  const result = await sh(script, options);
+  const result = await sh(script, options());
   expect(result.end).toBe(end);
   expect(result.stdout.length).toBeLessThanOrEqual(100);
   const helper = Number.parseInt(result.stdout.toString(), 10);
