@@ -197,6 +197,8 @@ export interface AgentQuestion {
   custom?: boolean;
   /** The question as the agent asked it, as JSON text. */
   rawInput?: string;
+  /** The request that a question of a transcript was raised under. */
+  requestId?: string;
   /** Marks a sign-in card. */
   mcpSignIn?: McpSignInTarget;
   /** Marks a capability-suggestion card. */

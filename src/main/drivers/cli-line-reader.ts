@@ -1,0 +1,87 @@
+import type { CliParseResult, CliTurnCommand } from '../../lib/types/driver.ts';
+import type { CliSessionRecord } from './cli-session.ts';
+
+const LOGGED_LINE_LENGTH = 400;
+
+export interface CliParseContext {
+  /** The live record. */
+  session: CliSessionRecord;
+  sessionId: string;
+  projectPath: string;
+}
+
+export interface CliLineReaderOptions {
+  driverId: string;
+  /** What one record means; nothing when it means nothing. */
+  parse(value: unknown, context: CliParseContext): CliParseResult | undefined;
+  apply(result: CliParseResult, session: CliSessionRecord): void;
+  log: { dev(...args: unknown[]): void };
+}
+
+type RecordHook = Pick<CliTurnCommand, 'onJsonRecord'> | undefined;
+
+/** Reads what a harness prints: one JSON record a line, with some noise between them. */
+export class PersistentCliLineReader {
+  readonly #options: CliLineReaderOptions;
+
+  constructor(options: CliLineReaderOptions) {
+    this.#options = options;
+  }
+
+  /** Takes the complete lines and answers the rest, to go before the next chunk. */
+  consumeLines(buffer: string, session: CliSessionRecord, projectPath: string, invocation?: RecordHook): string {
+    const end = buffer.lastIndexOf('\n') + 1;
+    if (end === 0) return buffer;
+    for (const line of buffer.slice(0, end - 1).split('\n')) this.consumeLine(line, session, projectPath, invocation);
+    return buffer.slice(end);
+  }
+
+  consumeLine(line: string, session: CliSessionRecord, projectPath: string, invocation?: RecordHook): void {
+    const text = trimLine(line);
+    if (text === '') return;
+    const value = parseJson(text) ?? recoverJsonValue(text);
+    if (value === null) {
+      this.#options.log.dev(`${this.#options.driverId} emitted a non-JSONL stdout line`, text.slice(0, LOGGED_LINE_LENGTH));
+      return;
+    }
+    this.#consumeRecord(value, session, projectPath, invocation);
+  }
+
+  /** For the error stream, where a line that is no record is ordinary output. */
+  consumeLineIfPresent(line: string, session: CliSessionRecord, projectPath: string, invocation?: RecordHook): void {
+    const value = parseJson(trimLine(line));
+    if (value !== undefined && value !== null) this.#consumeRecord(value, session, projectPath, invocation);
+  }
+
+  consumeValue(value: unknown, session: CliSessionRecord, projectPath: string): void {
+    const result = this.#options.parse(value, { session, sessionId: session.id, projectPath });
+    if (!result) return;
+    if (result.nativeSessionId) session.nativeSessionId = result.nativeSessionId;
+    this.#options.apply(result, session);
+  }
+
+  #consumeRecord(value: unknown, session: CliSessionRecord, projectPath: string, invocation: RecordHook): void {
+    invocation?.onJsonRecord?.(value);
+    this.consumeValue(value, session, projectPath);
+  }
+}
+
+/** The one object of a line that has other text around it; null when there is no such object. */
+export function recoverJsonValue(line: string): unknown {
+  const start = line.indexOf('{');
+  const end = line.lastIndexOf('}');
+  if (start === -1 || end < start || line.slice(0, start).includes('}') || line.slice(end + 1).includes('{')) return null;
+  return parseJson(line.slice(start, end + 1)) ?? null;
+}
+
+function trimLine(line: string): string {
+  return line.replace(/^\r+/, '').trimEnd();
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,222 @@
+import { createHash } from 'node:crypto';
+import { appendPartDelta, mergeStreamedPart } from '../../lib/agent-part-merge.ts';
+import type { AgentEvent, UsageFigures } from '../../lib/types/agent-event.ts';
+import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
+import type { MessageTokens, PricingProvenance, TokenRates } from '../../lib/types/usage.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
+
+/** One conversation as a command-line driver keeps it. */
+export interface CliSessionRecord {
+  id: string;
+  title: string;
+  /** Stands for the folder the harness runs in; a session answers only requests that name it. */
+  projectPathHash: string;
+  threadId?: string;
+  /** Oldest first. */
+  messages: AgentMessage[];
+  /** The harness's own id of the conversation. */
+  nativeSessionId?: string;
+  createdAt: number;
+  updatedAt: number;
+}
+
+/** The part of the configuration store that sessions are read through. */
+export interface SessionFiles {
+  read(relativePath: string): Promise<unknown>;
+  list(relativeFolder: string): Promise<string[]>;
+}
+
+/** What the turn being run adds to messages that don't name it. */
+export interface TurnProvenance {
+  providerId?: string;
+  modelId?: string;
+  thinkingLevel?: string;
+}
+
+export interface CostEstimate {
+  costUsd: number;
+  /** The price entry used. */
+  entryId: string;
+  rates: TokenRates;
+  window: PricingProvenance['priceWindow'] | null;
+  priceVersion: string | null;
+}
+
+/** Prices tokens from the local catalog; null when it has no price for the model. */
+export type EstimateModelCost = (
+  modelId: string | undefined, providerId: string | undefined, tokens: MessageTokens | undefined, at: number,
+) => CostEstimate | null;
+
+export function cliSessionsFolder(driverId: string): string {
+  return `drivers/${driverId}/sessions`;
+}
+
+export function cliSessionPath(driverId: string, sessionId: string): string {
+  return `${cliSessionsFolder(driverId)}/${sessionId}.json`;
+}
+
+export function hashProjectPath(projectPath: string): string {
+  return createHash('sha256').update(projectPath).digest('hex');
+}
+
+/** The live record of a session: every later change goes to the object in the cache. */
+export async function requireCliSession(
+  storage: SessionFiles, driverId: string, cache: Map<string, CliSessionRecord>, projectPath: string, sessionId: string,
+): Promise<CliSessionRecord> {
+  const stored = cache.get(sessionId) ?? await storage.read(cliSessionPath(driverId, sessionId));
+  // Another caller may have cached it while this one read.
+  const session = cache.get(sessionId) ?? stored;
+  if (!isCliSession(session) || session.projectPathHash !== hashProjectPath(projectPath)) {
+    throw new Error(`CLI session is unavailable: ${sessionId}`);
+  }
+  cache.set(sessionId, session);
+  return session;
+}
+
+/** The session a thread used last in a folder. */
+export async function findLatestThreadCliSession(
+  storage: SessionFiles, driverId: string, projectPath: string, threadId: string,
+): Promise<CliSessionRecord | null> {
+  const folder = cliSessionsFolder(driverId);
+  const projectPathHash = hashProjectPath(projectPath);
+  const names = await storage.list(folder).catch(() => []);
+  let latest: CliSessionRecord | null = null;
+  for (const name of names) {
+    if (!name.endsWith('.json')) continue;
+    const session = await storage.read(`${folder}/${name}`).catch(() => undefined);
+    if (!isCliSession(session) || session.threadId !== threadId || session.projectPathHash !== projectPathHash) continue;
+    if (!latest || session.updatedAt > latest.updatedAt) latest = session;
+  }
+  return latest;
+}
+
+/** Takes whole snapshots of messages into a session's transcript, in place. */
+export function mergeSessionMessages(
+  session: Pick<CliSessionRecord, 'messages'>, messages: readonly AgentMessage[], provenance: TurnProvenance | undefined, driverId: string,
+): void {
+  const transcript = session.messages;
+  let inOrder = true;
+  for (const message of messages) {
+    const incoming = withProvenance(message, provenance, driverId);
+    const index = transcript.findLastIndex(({ id }) => id === incoming.id);
+    const stored = transcript[index];
+    if (stored) {
+      inOrder &&= stored.createdAt === incoming.createdAt;
+      transcript[index] = mergeSnapshot(stored, incoming);
+    } else {
+      inOrder &&= (transcript.at(-1)?.createdAt ?? -Infinity) <= incoming.createdAt;
+      transcript.push(incoming);
+    }
+  }
+  if (!inOrder) transcript.sort((left, right) => left.createdAt - right.createdAt);
+}
+
+/** Applies one event to the messages it names, in place; events of unknown messages and parts change nothing. */
+export function foldEventIntoMessages(messages: AgentMessage[], event: AgentEvent, estimateCost?: EstimateModelCost): void {
+  switch (event.type) {
+    case 'message.part.updated': {
+      const message = findMessage(messages, event.part.messageID);
+      if (message) changePart(message.parts, event.part.id, (part) => (part ? mergeStreamedPart(part, event.part) : event.part));
+      return;
+    }
+    case 'message.part.delta': {
+      const message = findMessage(messages, event.messageId);
+      if (message) changePart(message.parts, event.partId, (part) => part && appendPartDelta(part, event.field, event.delta));
+      return;
+    }
+    case 'message.completed': {
+      const message = findMessage(messages, event.messageId);
+      if (!message) return;
+      message.completedAt = Date.now();
+      if (event.error === undefined) delete message.error;
+      else message.error = event.error;
+      copyUsage(message, event);
+      estimateMissingCost(message, estimateCost);
+      return;
+    }
+    case 'usage.updated': {
+      const message = findMessage(messages, event.messageId);
+      if (!message) return;
+      copyUsage(message, event);
+      if (event.cost !== undefined) message.sessionCostUsd = event.cost;
+      estimateMissingCost(message, estimateCost);
+      return;
+    }
+    default:
+  }
+}
+
+/** Prices a message whose harness reported no cost. A provider's own figure always stands; an estimate is made afresh. */
+export function estimateMissingCost(message: AgentMessage, estimateCost: EstimateModelCost | undefined): void {
+  const provenance = message.costProvenance;
+  const isEstimate = provenance?.source === 'model_catalog';
+  if (!estimateCost || (isEstimate ? !provenance.rates : message.cost !== undefined)) return;
+  delete message.cost;
+  delete message.costProvenance;
+  const capturedAt = message.completedAt ?? message.createdAt;
+  const estimate = estimateCost(message.pricingModelId ?? message.modelId, message.providerId, message.tokens, capturedAt);
+  if (!estimate) return;
+  message.cost = estimate.costUsd;
+  message.costProvenance = {
+    source: 'model_catalog',
+    sourceId: estimate.entryId,
+    currency: 'USD',
+    capturedAt,
+    rates: estimate.rates,
+    ...(estimate.priceVersion !== null && { priceVersion: estimate.priceVersion }),
+    ...(estimate.window && { priceWindow: estimate.window }),
+  };
+}
+
+function withProvenance(message: AgentMessage, provenance: TurnProvenance | undefined, driverId: string): AgentMessage {
+  const filled = { ...message, harnessId: message.harnessId ?? driverId };
+  for (const field of ['providerId', 'modelId', 'thinkingLevel'] as const) {
+    const value = message[field] ?? provenance?.[field];
+    if (value !== undefined) filled[field] = value;
+  }
+  return filled;
+}
+
+function mergeSnapshot(stored: AgentMessage, incoming: AgentMessage): AgentMessage {
+  const storedParts = new Map(stored.parts.map((part) => [part.id, part]));
+  const merged: AgentMessage = {
+    ...stored,
+    ...incoming,
+    parts: incoming.parts.map((part) => {
+      const held = storedParts.get(part.id);
+      return held ? mergeStreamedPart(held, part) : part;
+    }),
+  };
+  // A snapshot often comes without the figures an earlier event reported.
+  const figures = {
+    tokens: incoming.tokens ?? stored.tokens,
+    normalizedUsage: incoming.normalizedUsage ?? stored.normalizedUsage,
+    cost: incoming.cost ?? stored.cost,
+    // A cost explains itself or nothing does: another cost's provenance would be false.
+    costProvenance: incoming.cost === undefined ? incoming.costProvenance ?? stored.costProvenance : incoming.costProvenance,
+  };
+  return withoutAbsent({ ...merged, ...figures });
+}
+
+function copyUsage(message: AgentMessage, event: UsageFigures): void {
+  const { tokens, normalizedUsage, rateLimits, credits, bankedResets, contextWindow, contextUsed, contextEstimated } = event;
+  Object.assign(message, withoutAbsent({
+    tokens, normalizedUsage, rateLimits, credits, bankedResets, contextWindow, contextUsed, contextEstimated,
+  }));
+}
+
+/** Live traffic lands at the end. */
+function findMessage(messages: readonly AgentMessage[], id: string): AgentMessage | undefined {
+  return messages.findLast((message) => message.id === id);
+}
+
+function changePart(parts: AgentPart[], id: string, change: (part: AgentPart | undefined) => AgentPart | undefined): void {
+  const index = parts.findLastIndex((part) => part.id === id);
+  const changed = change(parts[index]);
+  if (changed) parts[index === -1 ? parts.length : index] = changed;
+}
+
+function isCliSession(value: unknown): value is CliSessionRecord {
+  return isRecord(value) && typeof value['id'] === 'string' && typeof value['projectPathHash'] === 'string' && Array.isArray(value['messages']);
+}
