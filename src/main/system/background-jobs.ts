@@ -1,9 +1,7 @@
-import { opendir, realpath, rm, stat } from 'node:fs/promises';
+import { opendir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isInside } from '../util/contained-path.ts';
+import { isSymlinkedDirectoryInsideRoot, MAX_DIRECTORY_ENTRIES } from '../editor/project-files/project-files-paths.ts';
 import type { BackgroundRequest, BackgroundValue, DirectoryEntry, RemovedTrees } from './background-io.ts';
-
-export const MAX_DIRECTORY_ENTRIES = 10_000;
 
 /** Each kind's code is loaded on its first use, so that a worker carries only what it runs. */
 export async function runBackgroundJob(request: BackgroundRequest): Promise<BackgroundValue> {
@@ -43,7 +41,7 @@ async function linkKind(root: string, path: string): Promise<'file' | 'directory
   try {
     const target = await stat(path);
     if (target.isFile()) return 'file';
-    return target.isDirectory() && isInside(await realpath(root), await realpath(path)) ? 'directory' : undefined;
+    return target.isDirectory() && await isSymlinkedDirectoryInsideRoot(root, path) ? 'directory' : undefined;
   } catch {
     return undefined;
   }

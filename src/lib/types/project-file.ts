@@ -1,0 +1,45 @@
+export interface ProjectFileEntry {
+  name: string;
+  /** Relative to the project, with forward slashes. */
+  path: string;
+  kind: 'file' | 'directory';
+  /** Git leaves it out. */
+  ignored?: true;
+}
+
+export interface ProjectTextFile {
+  path: string;
+  content: string;
+  size: number;
+  modifiedAt: number;
+  /** Names the exact bytes; a save must pass it back. */
+  revision: string;
+}
+
+export interface ProjectFileInfo {
+  name: string;
+  path: string;
+  absolutePath: string;
+  kind: 'file' | 'directory';
+  /** Files only. */
+  size?: number;
+  createdAt: number;
+  modifiedAt: number;
+  mode: number;
+}
+
+/** A file or folder that a prompt names. */
+export interface ProjectReference {
+  id: string;
+  name: string;
+  path: string;
+  kind: 'file' | 'directory';
+}
+
+export interface DirectorySize {
+  bytes: number;
+  files: number;
+  directories: number;
+  /** A limit ended the count. */
+  truncated: boolean;
+}

@@ -1,0 +1,31 @@
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { writeJson } from '../storage/config-files.ts';
+import { findHarness, harnessLoadsAgentsMd, listHarnesses } from './harness-catalog.ts';
+import { HarnessManifestService } from './harness-manifest-service.ts';
+
+test('the catalog knows seven harnesses by their exact ids', () => {
+  expect(listHarnesses().map(({ id, command }) => `${id} ${command}`)).toEqual(
+    ['pi pi', 'opencode opencode', 'codex codex', 'claude-code claude', 'cline cline', 'antigravity agy', 'muse muse']);
+  expect([findHarness('claude'), findHarness('Codex'), harnessLoadsAgentsMd('acp-x')]).toEqual([undefined, undefined, false]);
+});
+
+test('what a harness was seen to do counts more than what the catalog declares, also after a restart', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'manifest-'));
+  await mkdir(join(root, 'locks'));
+  const storage = { root, resolve: (path: string) => join(root, path), write: (path: string, value: unknown) => writeJson(join(root, path), value) };
+  await writeFile(join(root, 'harness-manifest.json'), '{');
+  const manifest = new HarnessManifestService(storage);
+  await manifest.load();
+  expect(manifest.view()['cline']).toEqual({ loadsAgentsMd: true, manualCompaction: false, multipleAccounts: false });
+  await manifest.confirm('cline', 'manualCompaction', true, '3.1.0');
+  await manifest.confirm('acp-x', 'loadsAgentsMd', true);
+
+  const next = new HarnessManifestService(storage);
+  await next.load();
+  expect([next.supports('cline', 'manualCompaction'), next.supports('acp-x', 'loadsAgentsMd'), next.supports('acp-y', 'loadsAgentsMd')]).toEqual([true, true, false]);
+  expect((await readdir(root)).some(name => name.includes('damaged'))).toBe(true);
+  await rm(root, { recursive: true });
+});

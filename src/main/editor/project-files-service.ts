@@ -1,0 +1,248 @@
+import { constants } from 'node:fs';
+import { link, lstat, mkdir, open, realpath, rename, stat, unlink } from 'node:fs/promises';
+import { basename, dirname, relative, sep } from 'node:path';
+import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { INBOX_PROJECT_ID } from '../../lib/types/project.ts';
+import type { Project } from '../../lib/types/project.ts';
+import type { ProjectFileEntry, ProjectFileInfo, ProjectReference, ProjectTextFile } from '../../lib/types/project-file.ts';
+import type { BackgroundIo } from '../system/background-io.ts';
+import { resolveCitationPath } from './project-files/citation-paths.ts';
+import { isWithinRoot, scopedKey, threadKey } from './project-files/project-files-paths.ts';
+import { ProjectFilesRootResolver, usesThreadWorkspaceMount } from './project-files/project-files-roots.ts';
+import type { ProjectFolders, ScopeFolders, ThreadWorkspaceLookups } from './project-files/project-files-roots.ts';
+import { readResolvedText, writeResolvedText } from './project-files/project-text-files.ts';
+
+/** Finds files by name in a tree. */
+export interface ProjectFileSearch {
+  search(key: string, root: string, query: string, category: 'all' | 'rules', projectName?: string): Promise<ProjectFileEntry[]>;
+  invalidate(key: string): void;
+  indexKeys(): readonly string[];
+  dispose(projectId: string): void;
+}
+
+/** A file as it lies on the machine that a thread runs on. */
+export interface RemoteFile {
+  size: number;
+  /** The next bytes; none mean that the file changed meanwhile. */
+  read(offset: number): Promise<Uint8Array>;
+}
+
+export interface ProjectFilesOptions {
+  projects: ProjectFolders & { listProjects(): readonly Project[] };
+  backgroundIo: BackgroundIo;
+  scopeRoots?: ScopeFolders;
+  threadWorkspaces?: ThreadWorkspaceLookups;
+  /** Without it files are listed but not searched. */
+  fileIndex?: ProjectFileSearch;
+}
+
+const NO_FOLLOW = constants.O_NOFOLLOW ?? 0;
+
+/**
+ * The files of a project, of a scope's checkout or of a thread's workspace, as the file tree and its editor use them.
+ * Entries are named by paths relative to their tree.
+ */
+export class ProjectFilesService {
+  readonly roots: ProjectFilesRootResolver;
+  /** Answers nothing when the thread's files are local. */
+  remoteFileReader?: (projectId: string, threadId: string, relativePath: string) => Promise<RemoteFile | undefined>;
+  readonly #options: ProjectFilesOptions;
+  readonly #mutations = new KeyedQueue();
+  readonly #writes = new KeyedQueue();
+
+  constructor(options: ProjectFilesOptions) {
+    this.#options = options;
+    this.roots = new ProjectFilesRootResolver(options.projects, options.scopeRoots, options.threadWorkspaces);
+  }
+
+  async listDirectory(projectId: string, relativeDirectory: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry[]> {
+    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    const directory = await this.roots.resolveExistingPath(root, relativeDirectory, true);
+    return this.#options.backgroundIo({ kind: 'list-directory', root, directory, relativeDirectory });
+  }
+
+  async searchFiles(projectId: string, query: string, category: 'all' | 'rules', scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry[]> {
+    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    if (!this.#options.fileIndex) throw new Error('File search is not available yet');
+    const project = await this.#options.projects.getProject(projectId);
+    const key = threadId ? threadKey(projectId, threadId) : scopedKey(projectId, scopeBucketId);
+    return this.#options.fileIndex.search(key, root, query, category, project?.name);
+  }
+
+  /** Files came, went or moved. Without a scope, in any tree of the project. */
+  invalidateProject(projectId: string, scopeBucketId?: string): void {
+    const { fileIndex } = this.#options;
+    if (!fileIndex) return;
+    fileIndex.invalidate(scopedKey(projectId, scopeBucketId));
+    if (scopeBucketId) return;
+    for (const key of fileIndex.indexKeys()) if (key.startsWith(`${projectId}::`)) fileIndex.invalidate(key);
+  }
+
+  forgetRoots(projectId: string): void {
+    this.roots.forgetRoots(projectId);
+  }
+
+  disposeProject(projectId: string): void {
+    this.roots.forgetRoots(projectId);
+    this.#options.fileIndex?.dispose(projectId);
+  }
+
+  /** Of the entry a link leads to. */
+  async getInfo(projectId: string, relativePath: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileInfo> {
+    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    const { absolutePath, kind } = await this.roots.resolveExistingEntry(root, relativePath, { followSymlinks: true });
+    const info = await lstat(absolutePath);
+    return {
+      name: lastSegment(relativePath), path: relativePath, absolutePath, kind,
+      ...(kind === 'file' && { size: info.size }),
+      createdAt: info.birthtimeMs, modifiedAt: info.mtimeMs, mode: info.mode,
+    };
+  }
+
+  async readText(projectId: string, relativePath: string, scopeBucketId?: string, threadId?: string): Promise<ProjectTextFile> {
+    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    return readResolvedText(await this.roots.resolveExistingPath(root, relativePath, false), relativePath);
+  }
+
+  writeText(
+    projectId: string, relativePath: string, content: string, expectedRevision: string, scopeBucketId?: string, threadId?: string,
+  ): Promise<ProjectTextFile> {
+    const key = [projectId, scopeBucketId ?? '', threadId ?? '', relativePath].join(':');
+    return this.runMutationExclusive(() => this.runWriteExclusive(key, async () => {
+      const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+      const target = await this.roots.resolveExistingPath(root, relativePath, false);
+      const parent = await realpath(dirname(target));
+      if (!isWithinRoot(root, parent)) throw new Error('Project file path escapes the project root');
+      return writeResolvedText(target, relativePath, content, expectedRevision, parent);
+    }));
+  }
+
+  /** A single file whose path the caller has checked. */
+  async readAbsoluteText(path: string): Promise<ProjectTextFile> {
+    return readResolvedText(await realpath(path), path);
+  }
+
+  writeAbsoluteText(path: string, content: string, expectedRevision: string): Promise<ProjectTextFile> {
+    return this.runWriteExclusive(path, async () => writeResolvedText(await realpath(path), path, content, expectedRevision));
+  }
+
+  createFile(projectId: string, relativeDirectory: string, name: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry> {
+    return this.#create(projectId, relativeDirectory, name, 'file', scopeBucketId, threadId);
+  }
+
+  createDirectory(projectId: string, relativeDirectory: string, name: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry> {
+    return this.#create(projectId, relativeDirectory, name, 'directory', scopeBucketId, threadId);
+  }
+
+  renameEntry(projectId: string, relativePath: string, name: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry> {
+    return this.runMutationExclusive(async () => {
+      const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+      const source = await this.roots.resolveExistingEntry(root, relativePath);
+      const parent = relativePath.includes('/') ? relativePath.slice(0, relativePath.lastIndexOf('/')) : '';
+      const target = await this.roots.resolveNewPath(root, parent, name);
+      if (source.kind === 'directory') await rename(source.absolutePath, target.absolutePath);
+      else await moveFile(source.absolutePath, target.absolutePath);
+      this.invalidateProject(projectId, scopeBucketId);
+      return { name, path: target.relativePath, kind: source.kind };
+    });
+  }
+
+  async resolveForDrag(projectId: string, relativePaths: readonly string[], scopeBucketId?: string, threadId?: string): Promise<string[]> {
+    return this.roots.resolveForDrag(projectId, relativePaths, scopeBucketId, threadId);
+  }
+
+  /** The entry itself, never what a link leads to. */
+  async resolveForTrash(projectId: string, relativePath: string, scopeBucketId?: string, threadId?: string): Promise<string> {
+    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    return (await this.roots.resolveExistingEntry(root, relativePath)).absolutePath;
+  }
+
+  async resolveForExternalEditor(projectId: string, relativePath: string, scopeBucketId?: string, threadId?: string): Promise<string> {
+    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    return (await this.roots.resolveExistingEntry(root, relativePath, { followSymlinks: true })).absolutePath;
+  }
+
+  resolveMountRoot(projectId: string, scopeBucketId?: string, threadId?: string): Promise<string> {
+    return this.roots.projectRoot(projectId, scopeBucketId, threadId);
+  }
+
+  ideRoot(projectId: string, scopeBucketId?: string, threadId?: string): Promise<string> {
+    return this.roots.projectRoot(projectId, scopeBucketId, threadId);
+  }
+
+  /** Only entries that the file tree shows can be named in a prompt. */
+  async validatePromptReferences<Reference extends ProjectReference>(
+    projectId: string, references: readonly Reference[], scopeBucketId?: string,
+  ): Promise<Reference[]> {
+    const root = await this.roots.projectRoot(projectId, scopeBucketId);
+    return Promise.all(references.map(async reference => {
+      const { kind } = await this.roots.resolveExistingEntry(root, reference.path);
+      if (kind !== reference.kind) throw new Error(`Project reference kind does not match the path: ${reference.path}`);
+      if (lastSegment(reference.path) !== reference.name) throw new Error(`Project reference name does not match the path: ${reference.path}`);
+      return { ...reference, kind };
+    }));
+  }
+
+  /** Which pieces of an agent's text name an entry of the tree. */
+  async resolveCitationPaths(projectId: string, candidates: readonly string[], scopeBucketId?: string, threadId?: string): Promise<Record<string, string | null>> {
+    const project = await this.#options.projects.getProject(projectId);
+    if (!project) throw new Error(`Project not found: ${projectId}`);
+    const hasFolder = (threadId && usesThreadWorkspaceMount(projectId)) || (project.source === 'local' && project.path.trim() !== '');
+    const root = hasFolder ? await this.roots.projectRoot(projectId, scopeBucketId, threadId).catch(() => undefined) : undefined;
+    const answer = new Map<string, string | null>();
+    for (const candidate of new Set(candidates)) answer.set(candidate, root === undefined ? null : await resolveCitationPath(root, candidate));
+    return Object.fromEntries(answer);
+  }
+
+  /** The project that holds a file; of nested projects the inner one. */
+  async findProjectOwner(absolutePath: unknown): Promise<{ projectId: string; relativePath: string } | null> {
+    if (typeof absolutePath !== 'string' || absolutePath === '' || absolutePath.includes('\0')) return null;
+    const file = await realpath(absolutePath).catch(() => undefined);
+    if (file === undefined || !(await stat(file).catch(() => undefined))?.isFile()) return null;
+    let owner: { projectId: string; root: string } | undefined;
+    for (const project of this.#options.projects.listProjects()) {
+      if (project.id === INBOX_PROJECT_ID || project.source !== 'local' || project.path.trim() === '') continue;
+      const root = await realpath(project.path).catch(() => undefined);
+      if (root === undefined || root === file || !isWithinRoot(root, file)) continue;
+      if (!owner || root.length > owner.root.length) owner = { projectId: project.id, root };
+    }
+    return owner ? { projectId: owner.projectId, relativePath: relative(owner.root, file).split(sep).join('/') } : null;
+  }
+
+  runWriteExclusive<T>(key: string, operation: () => Promise<T>): Promise<T> {
+    return this.#writes.run(key, operation);
+  }
+
+  /** Changes run one at a time, in the order they came; reading never waits for them. */
+  runMutationExclusive<T>(operation: () => Promise<T>): Promise<T> {
+    return this.#mutations.run('files', operation);
+  }
+
+  #create(
+    projectId: string, relativeDirectory: string, name: string, kind: 'file' | 'directory', scopeBucketId?: string, threadId?: string,
+  ): Promise<ProjectFileEntry> {
+    return this.runMutationExclusive(async () => {
+      const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+      const { absolutePath, relativePath } = await this.roots.resolveNewPath(root, relativeDirectory, name);
+      if (kind === 'directory') await mkdir(absolutePath);
+      else await (await open(absolutePath, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0o600)).close();
+      this.invalidateProject(projectId, scopeBucketId);
+      return { name, path: relativePath, kind };
+    });
+  }
+}
+
+/** By a second name first: unlike a rename it never replaces a file that came in between. */
+async function moveFile(source: string, target: string): Promise<void> {
+  await link(source, target);
+  try {
+    await unlink(source);
+  } catch (error) {
+    await unlink(target).catch(() => {});
+    throw error;
+  }
+}
+
+function lastSegment(path: string): string {
+  return basename(path);
+}

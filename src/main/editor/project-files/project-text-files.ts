@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto';
+import { constants } from 'node:fs';
+import { open, realpath, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type { ProjectTextFile } from '../../../lib/types/project-file.ts';
+import { decodeText, MAX_TEXT_FILE_BYTES, revisionOf } from './project-files-paths.ts';
+
+const TOO_LARGE = 'Text files larger than 2 MiB cannot be edited here';
+const CHANGED = 'This file changed on disk. Reload it before saving your draft.';
+// Windows has no such flag.
+const NO_FOLLOW = constants.O_NOFOLLOW ?? 0;
+// Opening a pipe without it would wait for a writer.
+const NO_BLOCK = constants.O_NONBLOCK ?? 0;
+
+/** Reads a file whose path has been resolved and checked. */
+export async function readResolvedText(target: string, displayPath: string): Promise<ProjectTextFile> {
+  return (await readWithMode(target, displayPath)).file;
+}
+
+/**
+ * Replaces a file's text in one step, if it still is what the writer read. The folder is resolved once, by the caller or here,
+ * so that a folder swapped after the check never receives the new bytes.
+ */
+export async function writeResolvedText(
+  target: string, displayPath: string, content: string, expectedRevision: string, parent?: string,
+): Promise<ProjectTextFile> {
+  const { file, mode } = await readWithMode(target, displayPath);
+  if (file.revision !== expectedRevision) throw new Error(CHANGED);
+  const bytes = Buffer.from(content);
+  if (bytes.length > MAX_TEXT_FILE_BYTES) throw new Error(TOO_LARGE);
+  decodeText(bytes);
+
+  const folder = parent ?? await realpath(dirname(target));
+  const temporary = join(folder, `.${basename(target)}.${process.pid}.${randomUUID()}.tmp`);
+  try {
+    const handle = await open(temporary, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, mode);
+    try {
+      // The process's mask may have narrowed the mode.
+      await handle.chmod(mode);
+      await handle.writeFile(bytes);
+      await handle.sync();
+    } finally {
+      await handle.close();
+    }
+    if ((await readResolvedText(target, displayPath)).revision !== expectedRevision) throw new Error(CHANGED);
+    await rename(temporary, target);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+  return readResolvedText(target, displayPath);
+}
+
+async function readWithMode(target: string, displayPath: string): Promise<{ file: ProjectTextFile; mode: number }> {
+  const handle = await open(target, constants.O_RDONLY | NO_FOLLOW | NO_BLOCK);
+  try {
+    const info = await handle.stat();
+    if (!info.isFile()) throw new Error('Project file path is not a regular file');
+    if (info.size > MAX_TEXT_FILE_BYTES) throw new Error(TOO_LARGE);
+    const bytes = await handle.readFile();
+    const file = {
+      path: displayPath.replaceAll('\\', '/'), content: decodeText(bytes), size: bytes.length, modifiedAt: info.mtimeMs, revision: revisionOf(bytes),
+    };
+    return { file, mode: info.mode & 0o7777 };
+  } finally {
+    await handle.close();
+  }
+}
