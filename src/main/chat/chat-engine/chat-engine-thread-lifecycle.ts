@@ -1,0 +1,106 @@
+import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { AgentDriver, CompactionContext } from '../../../lib/types/driver.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import type { TurnStreamRead } from '../../../lib/types/turn-stream.ts';
+import { EngineUnit } from './engine-unit.ts';
+import { notAvailable } from './not-available.ts';
+
+export interface ResumeOptions {
+  /** The run was stopped on purpose to go on here, so an old stop mark or a busy session does not count. */
+  force?: boolean;
+  /** Admits a thread that another thread's agent owns. */
+  allowAgentOwnedThread?: boolean;
+  /** Added to the prompt that continues the work. */
+  note?: string;
+}
+
+export interface FallbackResume {
+  projectId: string;
+  threadId: string;
+  /** The session on which the failed turn ran. */
+  sessionId: string;
+}
+
+/** A thread's folders and sessions, its status after surprises, and its resume after a restart. */
+export class ChatEngineThreadLifecycle extends EngineUnit {
+  /** The thread's absolute working folder. */
+  async resolveThreadPath(_projectId: string, _threadId: string): Promise<string> {
+    throw notAvailable('The folder of a thread');
+  }
+
+  async resolveThreadPlan(_projectPath: string, _threadId: string): Promise<CompactionContext> {
+    throw notAvailable('The plan of a thread');
+  }
+
+  async threadWorkDirectory(_projectPath: string, _threadId: string, _title: string): Promise<string | undefined> {
+    throw notAvailable('The work folder of a thread');
+  }
+
+  async warmThreadSession(_projectId: string, _threadId: string): Promise<boolean> {
+    throw notAvailable('Warming up a session');
+  }
+
+  async findParkedThreadSession(
+    _driver: AgentDriver, _projectPath: string, _threadId: string,
+  ): Promise<{ sessionId: string; lastMessageId?: string } | undefined> {
+    throw notAvailable('Going back to an earlier session');
+  }
+
+  /** Ends the cards of a thread that has no session to stop. */
+  async releaseParkedThreadGates(_projectId: string, _threadId: string): Promise<void> {
+    throw notAvailable('Releasing the cards of a stopped thread');
+  }
+
+  async readTurnStreamOffThread(
+    _path: string, _firstByte: number, _size: number, _windowStartTs?: number, _windowEndTs?: number,
+  ): Promise<TurnStreamRead> {
+    throw notAvailable('Reading a turn stream');
+  }
+
+  /** Before a deleted thread's folder is removed. */
+  async forgetThreadStream(_projectId: string, _threadId: string): Promise<void> {
+    throw notAvailable('Forgetting a turn stream');
+  }
+
+  /** Never fails. */
+  async resumeRecoveredThreads(_threads: readonly Thread[]): Promise<void> {
+    throw notAvailable('Resuming interrupted threads');
+  }
+
+  /** True when a continuation was sent. */
+  async resumeThreadFromPersistedSession(_thread: Thread, _options?: ResumeOptions): Promise<boolean> {
+    throw notAvailable('Resuming a thread');
+  }
+
+  /** A note for the resumed agent, empty when there is nothing to say. */
+  async settleInterruptedSubagents(_thread: Thread): Promise<string> {
+    throw notAvailable('Settling interrupted sub-agents');
+  }
+
+  async resumeAssistantFallback(_input: FallbackResume): Promise<'dispatched' | 'busy' | 'refused'> {
+    throw notAvailable('Going on with another model');
+  }
+
+  async refuseScheduledResume(_projectId: string, _threadId: string, _sessionId: string, _harnessId: string, _message: string): Promise<void> {
+    throw notAvailable('Refusing a scheduled resume');
+  }
+
+  /** Gives a thread the status of its working session. */
+  async reconcileWorkingThreadStatus(_sessionId: string): Promise<void> {
+    throw notAvailable('Repairing the status of a thread');
+  }
+
+  async repairPendingRetryThreadStatuses(): Promise<void> {
+    throw notAvailable('Repairing the status of waiting threads');
+  }
+
+  /** The thread, while the session's ended turn still owns it. */
+  async idleTurnThread(_record: SessionRecord, _sessionId: string): Promise<Thread | undefined> {
+    throw notAvailable('Settling a thread');
+  }
+
+  broadcastThreadSessionError(_projectId: string, _threadId: string, _sourceSessionId: string, _issue: ProviderIssue): void {
+    throw notAvailable('Showing the failure of a thread');
+  }
+}

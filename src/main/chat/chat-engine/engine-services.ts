@@ -1,0 +1,188 @@
+import type { AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
+import type { EngineEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
+import type { AgentDriver, ProcessObserver, PromptAttachment } from '../../../lib/types/driver.ts';
+import type { HarnessAccount } from '../../../lib/types/harness.ts';
+import type { Project } from '../../../lib/types/project.ts';
+import type { ProjectFingerprint } from '../../../lib/types/session.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import type { EventTarget } from '../../ipc/renderer-delivery.ts';
+
+export interface EngineWindows {
+  all(): readonly { contents: EventTarget }[];
+}
+
+/** The accounts harnesses run under. */
+export interface HarnessAccounts {
+  resolve(harnessId: string, accountId?: string): Promise<HarnessAccount>;
+  resolveForProvider(harnessId: string, providerId?: string, accountId?: string): Promise<HarnessAccount>;
+  list(harnessId?: string): Promise<HarnessAccount[]>;
+  /** Points a harness at the account's credentials. */
+  environment(account: HarnessAccount): Record<string, string>;
+  remove(accountId: string): Promise<boolean>;
+}
+
+/** What other running turns are believed to have written. Paths are relative to the project. */
+export interface LiveForeignClaims {
+  claimed: ReadonlyMap<string, number>;
+  window: ReadonlyMap<string, number>;
+  claimants: ReadonlyMap<string, ReadonlySet<string>>;
+}
+
+export interface CompleteTurnOptions {
+  changedPaths?: ReadonlySet<string>;
+  changeSources?: ReadonlyMap<string, readonly ToolSource[]>;
+  rejectedChangeSources?: ReadonlyMap<string, ReadonlySet<string>>;
+  preciseChangedPaths?: ReadonlyMap<string, number>;
+  userTouchedPaths?: ReadonlySet<string>;
+  unboundedToolObserved?: boolean;
+  liveForeignClaims?: LiveForeignClaims;
+  ownThreadIds?: ReadonlySet<string>;
+}
+
+/** The file state around each turn. A checkpoint's id is its turn's. */
+export interface TurnCheckpoints {
+  beginTurn(
+    projectId: string, threadId: string, projectPath: string, label: string, includeGitMetadata: boolean, sourceMessageId?: string,
+  ): Promise<TurnCheckpoint>;
+  completeTurn(
+    projectId: string, threadId: string, turnId: string, projectPath: string, status: 'completed' | 'failed' | 'interrupted',
+    failure?: string, options?: CompleteTurnOptions, stopReason?: CheckpointStopReason,
+  ): Promise<TurnCheckpoint>;
+  markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint | null>;
+  markActiveUserStopped(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
+  markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
+  reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null>;
+  rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void>;
+  getActive(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
+  getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
+  list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
+  activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;
+  activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>>;
+  fingerprint(projectId: string, projectPath: string): Promise<ProjectFingerprint>;
+  diffFingerprints(projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[];
+  changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]>;
+}
+
+export interface EngineProjects {
+  getProject(projectId: string): Promise<Project | null | undefined>;
+  listProjects(): Promise<Project[]>;
+}
+
+export interface ProjectPromptReference {
+  id: string;
+  name: string;
+  path: string;
+  kind: 'file' | 'directory';
+}
+
+export interface ProjectFiles {
+  validatePromptReferences(projectId: string, references: readonly ProjectPromptReference[], scopeBucketId?: string): Promise<ProjectPromptReference[]>;
+}
+
+export interface TrackedProcess {
+  pid: number;
+  parentPid: number;
+  command: string;
+  startedAt: number;
+  scope: 'thread' | 'app';
+}
+
+/** The processes harnesses and agents start, by session. */
+export interface AgentProcesses extends ProcessObserver {
+  claimSession(sessionId: string, projectId: string, threadId: string): void;
+  list(projectId: string, threadId: string, refresh?: boolean): Promise<TrackedProcess[]>;
+  killProcess(projectId: string, threadId: string, pid: number, force?: boolean): Promise<void>;
+  killThread(projectId: string, threadId: string): Promise<void>;
+  killAll(): Promise<void>;
+  reapOrphans(options?: { requireOwnershipProof?: boolean }): Promise<{ killed: number[]; skipped: number[] }>;
+}
+
+/** Which projects' harness resources have been idle for how long. */
+export interface HarnessIdle {
+  notePath(projectId: string, driverId: string, projectPath: string): void;
+  markActive(projectId: string, driverId?: string): void;
+  releaseDue(now: number, graceMs: number): { projectId: string; driverId: string; paths: string[] }[];
+  pending(): number;
+}
+
+export interface RetryRecord {
+  sessionId: string;
+  projectId: string;
+  threadId: string;
+  harnessId: string;
+  retryAt?: number;
+  resetAt?: number;
+  issueKind: string;
+  issueMessage: string;
+  rawError?: string;
+  attempt?: number;
+  ownerPid?: number;
+}
+
+/** Waits of turns that the app resumes by itself, kept across restarts. */
+export interface RetryScheduler {
+  getPendingRetry(sessionId: string): RetryRecord | undefined;
+  listPending(): RetryRecord[];
+  track(record: RetryRecord): Promise<boolean>;
+  clear(sessionId: string): void;
+  dropThread(threadId: string): void;
+  /** The session went on by itself. */
+  resumed(sessionId: string): void;
+  attachContinue(resume: (record: RetryRecord) => Promise<void>): void;
+  attachStoppedThreadTest(isStopped: (record: RetryRecord) => Promise<boolean>): void;
+  attachNetworkTest(isOnline: () => boolean): void;
+  dispose(): void;
+}
+
+export interface Connectivity {
+  isOffline(): boolean;
+  isOnline(): boolean;
+  wasOfflineWithin(ms: number): boolean;
+}
+
+/** The other instances on the same configuration root. */
+export interface SiblingInstances {
+  hasOtherLiveInstance(): boolean;
+  isRunOwnerAlive(pid: number): boolean;
+  /** The set of running turns may have changed here. */
+  publishTurnActivity(): void;
+  /** Lets a sibling that shows the thread follow it. */
+  publishRenderEvent?(projectId: string, threadId: string, event: EngineEvent): void;
+}
+
+/** Turns that run on another machine. */
+export interface RemoteTurns {
+  /** Whether the thread's turns run there through a service of their own. */
+  remote(thread: Thread, settings?: ThreadSettings): boolean;
+  send(
+    thread: Thread, settings: ThreadSettings, text: string, attachments: PromptAttachment[], userMessageId: string, context: string | undefined,
+  ): Promise<AgentMessage>;
+  dispose(): void;
+}
+
+export interface AccountUsageReader {
+  readProviderUsage(providerId: string, environment: Record<string, string>): Promise<Partial<AccountUsageTelemetry> | undefined>;
+}
+
+/** Services the engine works with. One that is absent leaves its feature out. */
+export interface EngineServices {
+  windows: EngineWindows;
+  projectManager: EngineProjects;
+  accountRegistry?: HarnessAccounts;
+  projectFilesService?: ProjectFiles;
+  agentProcesses?: AgentProcesses;
+  harnessIdle?: HarnessIdle;
+  retryScheduler?: RetryScheduler;
+  connectivity?: Connectivity;
+  instances?: SiblingInstances;
+  vantleChat?: RemoteTurns;
+  openUsage?: AccountUsageReader;
+  /** Keeps the device awake for an automatic retry; null forgets it. */
+  updateRetryWakeWindow?: (sessionId: string, retryAt: number | null) => void;
+  /** Makes the driver of a user-added agent. */
+  acpDriverFactory?: (harnessId: string) => Promise<AgentDriver | undefined>;
+  /** Makes a harness's driver for a managed account. */
+  accountDriverFactory?: (harnessId: string, environment: Record<string, string>) => AgentDriver;
+}

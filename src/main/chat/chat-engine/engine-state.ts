@@ -1,0 +1,172 @@
+import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
+import type { AgentDriver } from '../../../lib/types/driver.ts';
+import type { EngineEvent } from '../../../lib/types/agent-event.ts';
+import type { PartTime } from '../../../lib/types/agent-message.ts';
+import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { EngineServices } from './engine-services.ts';
+
+/** A user's steer that can still be taken back. */
+export interface HeldSteer {
+  projectId: string;
+  /** The thread. */
+  conversationId: string;
+  userMessageId: string;
+  deliverMidTurn(): Promise<void>;
+  deliverAfterTurn(): Promise<void>;
+  /** Removes what the steer left behind. */
+  discard(): Promise<void>;
+}
+
+export interface ChildSessionOwner {
+  projectId: string;
+  threadId: string;
+  parentSessionId: string;
+}
+
+/** Somebody who waits for the end of a session's turn. */
+export interface CompletionWaiter {
+  /** The session produced something since the wait began. */
+  active: boolean;
+  structuredOutput?: unknown;
+  resolve(structuredOutput: unknown): void;
+  reject(error: Error): void;
+  timer?: ReturnType<typeof setTimeout>;
+  /** Starts the time-out anew. */
+  refresh(): void;
+}
+
+/** How a session that a thread left earlier gets the history it missed. */
+export interface ParkedSessionReplay {
+  /** The last message the session holds. */
+  boundary: string | null;
+  /** Also for the turns after the next. */
+  repeat: boolean;
+}
+
+export interface SessionModel {
+  providerId?: string;
+  modelId?: string;
+  thinkingLevel?: string;
+}
+
+/** A turn to be judged for memory when it has ended. */
+export interface PendingMemoryDecision {
+  userMessage: string;
+  settings: object;
+  references: readonly unknown[];
+}
+
+/** Per-session fields are keyed by harness session id and dropped together when the session is retired. */
+export interface EngineState extends EngineServices {
+  // Sessions
+  activeCompactions: Set<string>;
+  agentCreatedFiles: Map<string, Set<string>>;
+  capacityContinues: Map<string, { attempts: number; owed?: string }>;
+  childSessionOwners: Map<string, ChildSessionOwner>;
+  completionWaiters: Map<string, CompletionWaiter>;
+  ghostWorkingCandidates: Set<string>;
+  heldSteers: Map<string, HeldSteer>;
+  incompleteTurnRecoveryAttempts: Map<string, number>;
+  outboundMessageIdsBySession: Map<string, Set<string>>;
+  parkedSessionReplay: Map<string, ParkedSessionReplay>;
+  pendingMemoryDecisions: Map<string, PendingMemoryDecision>;
+  planningSessions: Set<string>;
+  prefilledHistoryBoundaries: Map<string, { messageId: string; delivered: boolean }>;
+  preparedImplementationSessions: Set<string>;
+  /** By part id. */
+  reasoningTimes: Map<string, Map<string, PartTime>>;
+  sessionIdleFinalizations: Map<string, Promise<void>>;
+  sessionIdleFinalizationWaiters: Map<string, Promise<void>>;
+  sessionModelIds: Map<string, SessionModel>;
+  /** False once the harness said that it does not hold the conversation. */
+  sessionNativeHistory: Map<string, boolean>;
+  sessionWatchdogs: Map<string, ReturnType<typeof setTimeout>>;
+  taskReconcileTurns: Set<string>;
+  /** By part id. */
+  toolTimes: Map<string, Map<string, PartTime>>;
+  /** The user stopped these; cleared by the next turn. */
+  userAbortedSessions: Set<string>;
+  workingStatusReconciledAt: Map<string, number>;
+  workingStatusReconciliations: Map<string, Promise<void>>;
+
+  // Cards
+  /** By request id. */
+  pendingPermissions: Map<string, PendingPermission>;
+  /** By `sessionId:callID`. */
+  pendingToolCreations: Map<string, string[]>;
+  /** By thread id. */
+  chatAttachmentAllowlists: Map<string, string[]>;
+
+  // Drivers and catalogs
+  /** By account id. */
+  accountDrivers: Map<string, AgentDriver>;
+  catalogFingerprints: Map<string, string>;
+  /** By project id. */
+  providerCache: Map<string, ProviderCatalog[]>;
+  sharedProviderCatalog: { catalogs: ProviderCatalog[]; discoveredAt: number } | null;
+  providerDiscovery: Promise<ProviderCatalog[]> | null;
+  catalogInvalidationInFlight: Promise<void> | null;
+  openCodeDriverIsV2: boolean;
+  openCodeHarnessSwapPending: boolean;
+
+  // Streams and windows
+  /** Log paths of deleted threads; later writes to them are dropped. */
+  deletedTurnStreams: Set<string>;
+  pendingStreamBroadcasts: EngineEvent[];
+  streamBroadcastTimer: ReturnType<typeof setTimeout> | null;
+  localRunSignature: string;
+
+  // Process
+  idleReaperTimer: ReturnType<typeof setInterval> | null;
+  lastOrphanSweepAt: number;
+  lastUserActivityAt: number;
+}
+
+export function createEngineState(services: EngineServices): EngineState {
+  return {
+    ...services,
+    activeCompactions: new Set(),
+    agentCreatedFiles: new Map(),
+    capacityContinues: new Map(),
+    childSessionOwners: new Map(),
+    completionWaiters: new Map(),
+    ghostWorkingCandidates: new Set(),
+    heldSteers: new Map(),
+    incompleteTurnRecoveryAttempts: new Map(),
+    outboundMessageIdsBySession: new Map(),
+    parkedSessionReplay: new Map(),
+    pendingMemoryDecisions: new Map(),
+    planningSessions: new Set(),
+    prefilledHistoryBoundaries: new Map(),
+    preparedImplementationSessions: new Set(),
+    reasoningTimes: new Map(),
+    sessionIdleFinalizations: new Map(),
+    sessionIdleFinalizationWaiters: new Map(),
+    sessionModelIds: new Map(),
+    sessionNativeHistory: new Map(),
+    sessionWatchdogs: new Map(),
+    taskReconcileTurns: new Set(),
+    toolTimes: new Map(),
+    userAbortedSessions: new Set(),
+    workingStatusReconciledAt: new Map(),
+    workingStatusReconciliations: new Map(),
+    pendingPermissions: new Map(),
+    pendingToolCreations: new Map(),
+    chatAttachmentAllowlists: new Map(),
+    accountDrivers: new Map(),
+    catalogFingerprints: new Map(),
+    providerCache: new Map(),
+    sharedProviderCatalog: null,
+    providerDiscovery: null,
+    catalogInvalidationInFlight: null,
+    openCodeDriverIsV2: false,
+    openCodeHarnessSwapPending: false,
+    deletedTurnStreams: new Set(),
+    pendingStreamBroadcasts: [],
+    streamBroadcastTimer: null,
+    localRunSignature: '',
+    idleReaperTimer: null,
+    lastOrphanSweepAt: 0,
+    lastUserActivityAt: 0,
+  };
+}

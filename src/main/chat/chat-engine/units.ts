@@ -1,0 +1,86 @@
+import type { AgentEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
+import type { ChatEngine } from './chat-engine.ts';
+import { ChatEngineLifecycleBoot } from './chat-engine-lifecycle-boot.ts';
+import { ChatEngineLifecycleShutdown } from './chat-engine-lifecycle-shutdown.ts';
+import { ChatEngineLifecycle } from './chat-engine-lifecycle.ts';
+import { ChatEngineMessagesLoad } from './chat-engine-messages-load.ts';
+import { ChatEngineMessagesWrite } from './chat-engine-messages-write.ts';
+import { ChatEngineMessages } from './chat-engine-messages.ts';
+import { ChatEnginePermissions } from './chat-engine-permissions.ts';
+import { ChatEngineProcesses } from './chat-engine-processes.ts';
+import { ChatEngineProvidersAccounts } from './chat-engine-providers-accounts.ts';
+import { ChatEngineProvidersCatalog } from './chat-engine-providers-catalog.ts';
+import { ChatEngineQuestionsAsk } from './chat-engine-questions-ask.ts';
+import { ChatEngineQuestions } from './chat-engine-questions.ts';
+import { ChatEngineRuntimeConnectivity } from './chat-engine-runtime-connectivity.ts';
+import { ChatEngineRuntimeWorkflows } from './chat-engine-runtime-workflows.ts';
+import { ChatEngineThreadLifecycle } from './chat-engine-thread-lifecycle.ts';
+import { ChatEngineThreadsTitle } from './chat-engine-threads-title.ts';
+import { ChatEngineTranscripts } from './chat-engine-transcripts.ts';
+import { ChatEngineTurnsDispatch } from './chat-engine-turns-dispatch.ts';
+import { ChatEngineTurnsSendPrompt } from './chat-engine-turns-send-prompt.ts';
+import { ChatEngineTurnsSessionIdle } from './chat-engine-turns-session-idle.ts';
+import { ChatEngineTurnsSessions } from './chat-engine-turns-sessions.ts';
+import { ChatEngineTurnsSteer } from './chat-engine-turns-steer.ts';
+import { ChatEngineTurns } from './chat-engine-turns.ts';
+
+/** Units that an installation may do without; their callers leave the feature out. */
+export interface OptionalUnits {
+  'assignment-workers'?: {
+    observeChildSession(driverId: string, event: AgentEvent): void;
+    stopThreadChildSessions(projectId: string, threadId: string): Promise<void>;
+  };
+  'capacity-continue'?: {
+    /** True keeps the failure from the user: a continuation is owed. */
+    claim(driverId: string, sessionId: string, error: string): boolean;
+    owed(sessionId: string): string | undefined;
+    clearOwed(sessionId: string): void;
+    succeed(sessionId: string): void;
+    clear(sessionId: string): void;
+    stripCapacityContinueErrors(messages: AgentMessage[]): void;
+  };
+  'utilities-tools'?: {
+    trackUnboundedToolWindow(record: SessionRecord, part: ToolPart): void;
+    recordToolChangeSources(record: SessionRecord, part: ToolPart): void;
+    scanLivePathsAfterTool(record: SessionRecord): Promise<void>;
+    hasInFlightTool(sessionId: string): boolean;
+  };
+  utilities?: {
+    cleanupTurnUtilities(sessionId: string, expectedGatewayId?: string): Promise<void>;
+  };
+}
+
+/** Built once with the engine, in this order. */
+export function buildChatEngineUnits(host: ChatEngine) {
+  const optional: OptionalUnits = {};
+  return {
+    ...optional,
+    'providers-accounts': new ChatEngineProvidersAccounts(host),
+    turns: new ChatEngineTurns(host),
+    'turns-dispatch': new ChatEngineTurnsDispatch(host),
+    'threads-title': new ChatEngineThreadsTitle(host),
+    'lifecycle-boot': new ChatEngineLifecycleBoot(host),
+    'questions-ask': new ChatEngineQuestionsAsk(host),
+    questions: new ChatEngineQuestions(host),
+    'runtime-workflows': new ChatEngineRuntimeWorkflows(host),
+    'lifecycle-shutdown': new ChatEngineLifecycleShutdown(host),
+    processes: new ChatEngineProcesses(host),
+    'turns-sessions': new ChatEngineTurnsSessions(host),
+    'thread-lifecycle': new ChatEngineThreadLifecycle(host),
+    'providers-catalog': new ChatEngineProvidersCatalog(host),
+    'messages-load': new ChatEngineMessagesLoad(host),
+    transcripts: new ChatEngineTranscripts(host),
+    'messages-write': new ChatEngineMessagesWrite(host),
+    'turns-steer': new ChatEngineTurnsSteer(host),
+    'turns-send-prompt': new ChatEngineTurnsSendPrompt(host),
+    'runtime-connectivity': new ChatEngineRuntimeConnectivity(host),
+    permissions: new ChatEnginePermissions(host),
+    messages: new ChatEngineMessages(host),
+    lifecycle: new ChatEngineLifecycle(host),
+    'turns-session-idle': new ChatEngineTurnsSessionIdle(host),
+  };
+}
+
+export type ChatEngineUnits = ReturnType<typeof buildChatEngineUnits>;
