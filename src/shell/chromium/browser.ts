@@ -9,7 +9,8 @@ import { WindowHelper, writeHelperExtension, type NewWindow } from './window-hel
 export interface BrowserOptions {
   readonly program: string;
   readonly profile: string;
-  readonly headless: boolean;
+  /** How windows reach the screen. */
+  readonly surface: 'offscreen' | 'x11' | 'wayland';
   readonly windowClass: string;
   readonly flags: readonly string[];
 }
@@ -123,13 +124,13 @@ export class Browser {
   }
 }
 
-function commandLine({ profile, headless, windowClass, flags }: BrowserOptions, extension: string): string[] {
+function commandLine({ profile, surface, windowClass, flags }: BrowserOptions, extension: string): string[] {
   return [
     '--remote-debugging-pipe', `--user-data-dir=${profile}`, `--load-extension=${extension}`, `--class=${windowClass}`,
     '--no-startup-window', '--no-first-run', '--no-default-browser-check',
     // A covered window must go on painting and keeping time.
     '--disable-backgrounding-occluded-windows', '--disable-background-timer-throttling',
-    ...headless ? ['--headless=new', '--screen-info={1920x1080}'] : [],
+    ...surface === 'offscreen' ? ['--headless=new', '--screen-info={1920x1080}'] : [`--ozone-platform=${surface}`],
     // The browser's sandbox does not work for root.
     ...process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [],
     ...flags,

@@ -4,27 +4,28 @@ import { IpcRegistry } from '../ipc-registry.ts';
 import { createDialogs } from '../native-dialogs.ts';
 import type { ProtocolHandler } from '../protocol.ts';
 import { ChromiumApp } from './app.ts';
-import { Browser } from './browser.ts';
+import { Browser, type BrowserOptions } from './browser.ts';
 import { findBrowser } from './browser-program.ts';
-import { OFFSCREEN } from './desktop.ts';
+import { OFFSCREEN, UNTOUCHABLE, type Desktop } from './desktop.ts';
 import { LoopbackServer } from './loopback-server.ts';
 import { PAGE_ORIGIN, PageAddresses } from './page-addresses.ts';
 import { PageServer } from './page-server.ts';
+import { X11Desktop } from './x11-desktop.ts';
 import { ChromiumWindows } from './windows.ts';
 
 export async function createChromiumShell(options: ShellOptions): Promise<Shell> {
   const { name, version, paths } = options;
-  const headless = options.headless ?? !(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+  const { surface, desktop } = await findDesktop(options);
   const ipc = new IpcRegistry();
   const addresses = new PageAddresses(paths.pages);
   let answerFile: ProtocolHandler = () => new Response(null, { status: 404 });
   const loopback = await LoopbackServer.listen(PAGE_ORIGIN, request => answerFile(request));
-  const windows = new ChromiumWindows({ addresses, ipc, loopback }, OFFSCREEN);
+  const windows = new ChromiumWindows({ addresses, ipc, loopback }, desktop);
   const server = new PageServer(addresses, loopback, frameId => windows.pageInFrame(frameId));
 
   async function launch(): Promise<Browser> {
     const browser = new Browser({
-      program: findBrowser(options.browser, process.env.PATH), profile: paths.profile, headless, windowClass: name, flags: options.browserFlags ?? [],
+      program: findBrowser(options.browser, process.env.PATH), profile: paths.profile, surface, windowClass: name, flags: options.browserFlags ?? [],
     });
     await server.serve(browser.root);
     await windows.useBrowser(browser);
@@ -39,4 +40,12 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
     dialogs: createDialogs({ answers: options.dialogAnswers, nativeIdOf: window => windows.nativeIdOf(window) }),
     utilityProcess: childUtilityProcesses,
   };
+}
+
+async function findDesktop({ name, headless }: ShellOptions): Promise<{ surface: BrowserOptions['surface']; desktop: Desktop }> {
+  const { DISPLAY: display, WAYLAND_DISPLAY: wayland } = process.env;
+  // Also under Wayland, whose own windows cannot be hidden or lose their frames.
+  if (display && !headless) return { surface: 'x11', desktop: await X11Desktop.connect(display, name) };
+  if (wayland && !headless) return { surface: 'wayland', desktop: UNTOUCHABLE };
+  return { surface: 'offscreen', desktop: OFFSCREEN };
 }

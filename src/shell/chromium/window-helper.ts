@@ -1,17 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DevToolsSession } from './devtools-connection.ts';
-import type { WindowState } from './devtools-protocol.ts';
 import { Signal } from '../signal.ts';
-
-export interface WindowReport {
-  readonly id: number;
-  readonly left: number;
-  readonly top: number;
-  readonly width: number;
-  readonly height: number;
-  readonly state: WindowState;
-}
 
 export interface NewWindow {
   readonly url: string;
@@ -30,23 +20,16 @@ export function writeHelperExtension(folder: string): void {
   writeFileSync(join(folder, 'worker.js'), 'chrome.runtime.onInstalled.addListener(() => {});\n');
 }
 
-const LISTEN = `
-  chrome.windows.onBoundsChanged.addListener(window => reportWindow(JSON.stringify(window)));
-  chrome.windows.onFocusChanged.addListener(id => reportWindow(JSON.stringify(id)));`;
+const LISTEN = 'chrome.windows.onBoundsChanged.addListener(({ id }) => reportWindow(String(id)));';
 
 export class WindowHelper {
-  readonly boundsChanged = new Signal<WindowReport>();
-  /** The window's number, or -1 when no window of the browser has the focus. */
-  readonly focusChanged = new Signal<number>();
+  /** The window's number. What the event itself says of the window is out of date. */
+  readonly boundsChanged = new Signal<number>();
   readonly #session: DevToolsSession;
 
   private constructor(session: DevToolsSession) {
     this.#session = session;
-    session.on('Runtime.bindingCalled', ({ payload }) => {
-      const report = JSON.parse(payload) as WindowReport | number;
-      if (typeof report === 'number') this.focusChanged.emit(report);
-      else this.boundsChanged.emit(report);
-    });
+    session.on('Runtime.bindingCalled', ({ payload }) => this.boundsChanged.emit(Number(payload)));
   }
 
   /** The worker's script must have been loaded: the worker crashes when anything is evaluated in it earlier. */

@@ -132,7 +132,8 @@ export class ChromiumWindow implements AppWindow {
   async #readBounds({ browser, page }: WindowHost): Promise<void> {
     const { bounds } = await browser.root.send('Browser.getWindowForTarget', { targetId: page.targetId });
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = 'normal' } = bounds;
-    const now: Bounds = { x, y, width, height };
+    // A minimized window has no place of its own.
+    const now: Bounds = windowState === 'minimized' ? this.#bounds : { x, y, width, height };
     const same = windowState === this.#state && sameBounds(now, this.#bounds);
     this.#state = windowState;
     this.#bounds = now;

@@ -67,14 +67,7 @@ export class ChromiumWindows implements Windows, WindowOwner {
     root.on('Target.targetCrashed', event => this.#shownIn(event.targetId)?.contents.crashed(event));
     await browser.start();
     const helper = await browser.helper;
-    const byNumber = (id: number): ChromiumWindow | undefined => this.#windows.find(({ host }) => host?.page.windowId === id);
-    helper.boundsChanged.subscribe(({ id }) => { byNumber(id)?.refresh(); });
-    helper.focusChanged.subscribe(id => {
-      if (!this.#desktop.movesFocus) return;
-      // The browser does not report that a window was minimized, but the focus moves then.
-      for (const window of new Set([this.#focused, byNumber(id)])) window?.refresh();
-      this.#setFocused(byNumber(id) ?? null);
-    });
+    helper.boundsChanged.subscribe(id => { this.#windows.find(({ host }) => host?.page.windowId === id)?.refresh(); });
     this.#browser = browser;
     for (const window of this.#windows) void this.#open(browser, window);
   }
@@ -88,18 +81,21 @@ export class ChromiumWindows implements Windows, WindowOwner {
   }
 
   activate(window: ChromiumWindow): void {
-    if (!this.#desktop.movesFocus) this.#setFocused(window);
+    if (!this.#desktop.reportsFocus) this.#setFocused(window);
   }
 
   closed(window: ChromiumWindow): void {
     this.#windows.splice(this.#windows.indexOf(window), 1);
-    if (this.#focused === window) this.#setFocused(this.#desktop.movesFocus ? null : this.#windows.at(-1) ?? null);
+    if (this.#focused === window) this.#setFocused(this.#desktop.reportsFocus ? null : this.#windows.at(-1) ?? null);
     if (!this.#windows.length) this.allClosed.emit();
   }
 
   async #open(browser: Browser, window: ChromiumWindow): Promise<void> {
     try {
-      const { page, ...desktop } = await this.#desktop.adopt(() => this.#request(browser, window), window.options, !window.isVisible());
+      const { page, desktop } = await this.#desktop.adopt({
+        options: window.options, hidden: !window.isVisible(), open: () => this.#request(browser, window),
+        focusMoved: focused => this.#focusMoved(window, focused),
+      });
       if (window.isDestroyed()) {
         browser.root.tell('Target.closeTarget', { targetId: page.targetId });
         return;
@@ -131,6 +127,11 @@ export class ChromiumWindows implements Windows, WindowOwner {
     await Promise.race([browser.ended, delay(BROWSER_END, undefined, { ref: false })]);
     // Still there: somebody closed this window without asking.
     this.#shownIn(targetId)?.destroy();
+  }
+
+  #focusMoved(window: ChromiumWindow, focused: boolean): void {
+    if (focused && !window.isDestroyed()) this.#setFocused(window);
+    else if (this.#focused === window) this.#setFocused(null);
   }
 
   #setFocused(window: ChromiumWindow | null): void {

@@ -1,0 +1,148 @@
+import x11, { type XClient, type XDisplay, type XEvent } from 'x11';
+import type { Bounds, WindowOptions } from '../windows.ts';
+import type { Desktop, DesktopWindow, NewDesktopWindow } from './desktop.ts';
+
+const REPLACE = 0;
+const ANY_TYPE = 0;
+const ADD = 1;
+/** Details of focus events that tell of the window's inner parts, or of the pointer. */
+const NO_REAL_FOCUS = [2, 5, 6, 7];
+/** Modes of focus events for the time in which another program grabs the keyboard. */
+const GRABBED = [1, 2];
+
+/** Hides windows and changes their frames behind the browser's back: it offers neither. */
+export class X11Desktop implements Desktop {
+  readonly screen: Bounds;
+  readonly reportsFocus = true;
+  readonly #client: XClient;
+  readonly #root: number;
+  readonly #windowClass: string;
+  readonly #windows = new Map<number, X11Window>();
+  /** Top-level windows of any program that were created while one of ours was being opened; true once shown. */
+  #created = new Map<number, boolean>();
+  #turn: Promise<unknown> = Promise.resolve();
+
+  private constructor({ client, screen: [screen] }: XDisplay, windowClass: string) {
+    if (!screen) throw new Error('The display has no screen');
+    this.#client = client;
+    this.#root = screen.root;
+    this.#windowClass = windowClass;
+    this.screen = { x: 0, y: 0, width: screen.pixel_width, height: screen.pixel_height };
+    client.ChangeWindowAttributes(this.#root, { eventMask: x11.eventMask.SubstructureNotify });
+    client.on('event', event => this.#take(event));
+    // Windows of other programs may go away while they are looked at.
+    client.on('error', () => {});
+  }
+
+  static connect(display: string, windowClass: string): Promise<X11Desktop> {
+    return new Promise((resolve, reject) => {
+      const client = x11.createClient({ display }, (error, connected) => {
+        if (error) reject(error);
+        else resolve(new X11Desktop(connected, windowClass));
+      });
+      client.on('error', error => reject(error ?? new Error('The display cannot be reached')));
+    });
+  }
+
+  /** One window at a time: nothing but the moment connects the browser's window with the desktop's. */
+  async adopt(options: NewDesktopWindow): ReturnType<Desktop['adopt']> {
+    const before = this.#turn;
+    const turn = Promise.withResolvers<void>();
+    this.#turn = turn.promise;
+    await before;
+    try {
+      this.#created.clear();
+      const page = await options.open();
+      const id = await this.#findNewest();
+      const desktop = new X11Window(id, this.#client, options);
+      this.#windows.set(id, desktop);
+      if (this.#created.get(id)) desktop.take({ name: 'MapNotify', wid: id });
+      await this.#decorate(id, options.options);
+      return { page, desktop };
+    } finally {
+      turn.resolve();
+    }
+  }
+
+  #take(event: XEvent): void {
+    const { name, wid, overrideRedirect } = event;
+    if (name === 'CreateNotify' && !overrideRedirect) {
+      this.#created.set(wid, false);
+      this.#client.ChangeWindowAttributes(wid, { eventMask: x11.eventMask.StructureNotify | x11.eventMask.FocusChange });
+    }
+    if (name === 'MapNotify' && this.#created.has(wid)) this.#created.set(wid, true);
+    this.#windows.get(wid)?.take(event);
+    if (name === 'DestroyNotify') this.#windows.delete(wid);
+  }
+
+  async #findNewest(): Promise<number> {
+    for (const id of [...this.#created.keys()].toReversed()) {
+      if ((await this.#property(id, 'WM_CLASS')).includes(`${this.#windowClass}\0`)) return id;
+    }
+    throw new Error('The new window did not appear on the display');
+  }
+
+  /** The window manager reads these when the window appears, a moment after its creation. */
+  async #decorate(id: number, { frame, skipTaskbar, alwaysOnTop }: WindowOptions): Promise<void> {
+    if (frame === false) {
+      const hints = await this.#atom('_MOTIF_WM_HINTS');
+      const onlyDecorations = 2;
+      this.#client.ChangeProperty(REPLACE, id, hints, hints, 32, [onlyDecorations, 0, 0, 0, 0]);
+    }
+    const states = [...skipTaskbar ? ['_NET_WM_STATE_SKIP_TASKBAR'] : [], ...alwaysOnTop ? ['_NET_WM_STATE_ABOVE'] : []];
+    for (const state of states) await this.#addState(id, state);
+  }
+
+  async #addState(id: number, state: string): Promise<void> {
+    const { SubstructureNotify, SubstructureRedirect } = x11.eventMask;
+    this.#client.SendEvent(this.#root, 0, SubstructureNotify | SubstructureRedirect, {
+      type: x11.eventTypes.ClientMessage, seq: 0, format: 32, wid: id,
+      message_type: await this.#atom('_NET_WM_STATE'), data: [ADD, await this.#atom(state), 0, 1, 0],
+    });
+  }
+
+  #atom(name: string): Promise<number> {
+    return new Promise((resolve, reject) => {
+      this.#client.InternAtom(false, name, (error, atom) => (error ? reject(error) : resolve(atom)));
+    });
+  }
+
+  async #property(id: number, name: string): Promise<string> {
+    const atom = await this.#atom(name);
+    return await new Promise(resolve => {
+      this.#client.GetProperty(0, id, atom, ANY_TYPE, 0, 1024, (error, value) => resolve(error ? '' : value.data.toString('latin1')));
+    });
+  }
+}
+
+class X11Window implements DesktopWindow {
+  readonly nativeId: number;
+  readonly #client: XClient;
+  readonly #options: NewDesktopWindow;
+  #hidden: boolean;
+
+  constructor(id: number, client: XClient, options: NewDesktopWindow) {
+    this.nativeId = id;
+    this.#client = client;
+    this.#options = options;
+    this.#hidden = options.hidden;
+  }
+
+  show(): void {
+    this.#hidden = false;
+    this.#client.MapWindow(this.nativeId);
+  }
+
+  hide(): void {
+    this.#hidden = true;
+    this.#client.UnmapWindow(this.nativeId);
+  }
+
+  take({ name, detail = 0, mode = 0 }: XEvent): void {
+    // The browser shows each new window by itself.
+    if (name === 'MapNotify' && this.#hidden) this.hide();
+    if (NO_REAL_FOCUS.includes(detail) || GRABBED.includes(mode)) return;
+    if (name === 'FocusIn') this.#options.focusMoved(true);
+    if (name === 'FocusOut') this.#options.focusMoved(false);
+  }
+}
