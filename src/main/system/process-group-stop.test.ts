@@ -16,6 +16,7 @@ test.each([
   });
   expect(isRunning(helper)).toBe(true);
   await stopChild(child, 200);
-  expect([child.exitCode !== null || child.signalCode !== null, isRunning(helper)]).toEqual([true, false]);
+  expect(child.exitCode !== null || child.signalCode !== null).toBe(true);
+  await expect.poll(() => isRunning(helper)).toBe(false);
   await stopChild(child, 200);
 });
