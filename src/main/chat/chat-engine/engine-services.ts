@@ -148,8 +148,6 @@ export interface SiblingInstances {
   isRunOwnerAlive(pid: number): boolean;
   /** The set of running turns may have changed here. */
   publishTurnActivity(): void;
-  /** Lets a sibling that shows the thread follow it. */
-  publishRenderEvent?(projectId: string, threadId: string, event: EngineEvent): void;
 }
 
 /** Turns that run on another machine. */
@@ -177,6 +175,8 @@ export interface EngineServices {
   retryScheduler?: RetryScheduler;
   connectivity?: Connectivity;
   instances?: SiblingInstances;
+  /** Lets the other instances follow a conversation live. */
+  eventBus?: { publishAgentEvent(event: EngineEvent): void };
   vantleChat?: RemoteTurns;
   openUsage?: AccountUsageReader;
   /** Keeps the device awake for an automatic retry; null forgets it. */

@@ -1,8 +1,8 @@
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
-import type { EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { PartTime } from '../../../lib/types/agent-message.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { StreamSlot } from './chat-engine-turns-stream.ts';
 import type { EngineServices } from './engine-services.ts';
 
 /** A user's steer that can still be taken back. */
@@ -112,7 +112,7 @@ export interface EngineState extends EngineServices {
   // Streams and windows
   /** Log paths of deleted threads; later writes to them are dropped. */
   deletedTurnStreams: Set<string>;
-  pendingStreamBroadcasts: EngineEvent[];
+  pendingStreamBroadcasts: Map<string, StreamSlot>;
   streamBroadcastTimer: ReturnType<typeof setTimeout> | null;
   localRunSignature: string;
 
@@ -162,7 +162,7 @@ export function createEngineState(services: EngineServices): EngineState {
     openCodeDriverIsV2: false,
     openCodeHarnessSwapPending: false,
     deletedTurnStreams: new Set(),
-    pendingStreamBroadcasts: [],
+    pendingStreamBroadcasts: new Map(),
     streamBroadcastTimer: null,
     localRunSignature: '',
     idleReaperTimer: null,

@@ -24,6 +24,7 @@ import { ChatEngineTurnsSendPrompt } from './chat-engine-turns-send-prompt.ts';
 import { ChatEngineTurnsSessionIdle } from './chat-engine-turns-session-idle.ts';
 import { ChatEngineTurnsSessions } from './chat-engine-turns-sessions.ts';
 import { ChatEngineTurnsSteer } from './chat-engine-turns-steer.ts';
+import { ChatEngineTurnsStream } from './chat-engine-turns-stream.ts';
 import { ChatEngineTurns } from './chat-engine-turns.ts';
 
 /** Units that an installation may do without; their callers leave the feature out. */
@@ -78,6 +79,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'runtime-connectivity': new ChatEngineRuntimeConnectivity(host),
     permissions: new ChatEnginePermissions(host),
     messages: new ChatEngineMessages(host),
+    'turns-stream': new ChatEngineTurnsStream(host),
     lifecycle: new ChatEngineLifecycle(host),
     'turns-session-idle': new ChatEngineTurnsSessionIdle(host),
   };
