@@ -1,3 +1,5 @@
+import type { ProjectTextFile } from '../types/project-file.ts';
+import type { SaveCopyRequest, SaveFileRequest } from '../types/save-request.ts';
 import { channel } from './channel.ts';
 
 export const invokeSystemContract = {
@@ -12,17 +14,17 @@ export const invokeSystemContract = {
   'dialog:pickFile': channel<(scope?: unknown) => string | null>(),
   'dialog:pickFiles': channel<(scope?: unknown) => string[]>(),
   'dialog:pickImage': channel<() => string | null>(),
-  'dialog:saveFile': channel<(saveFileRequest: unknown) => string | null>(),
-  'dialog:saveCopy': channel<(options: { url: string; suggestedName: string }) => string | null>(),
-  'download:nameLocalBlob': channel<(blobUrl: string, fileName?: string) => void>(),
+  'dialog:saveFile': channel<(request: SaveFileRequest) => string | null>(),
+  'dialog:saveCopy': channel<(request: SaveCopyRequest) => string | null>(),
+  'download:nameLocalBlob': channel<(blobUrl: string, fileName: string | null) => void>(),
   'editors:detect': channel<() => unknown>(),
   'editors:getPreferred': channel<() => string | null>(),
   'editors:setPreferred': channel<(editorId: string) => void>(),
   'file:read': channel<(path: string) => Uint8Array | null>(),
-  'file:readText': channel<(path: string) => unknown>(),
+  'file:readText': channel<(path: string) => ProjectTextFile | null>(),
   'file:readAsDataUrl': channel<(path: string) => string | null>(),
   'file:readDocumentPreview': channel<(path: string) => string | null>(),
-  'file:writeText': channel<(path: string, content: string, revision: string) => unknown>(),
+  'file:writeText': channel<(path: string, content: string, revision: string) => ProjectTextFile>(),
   'pty:create': channel<(
     id: string, projectId: string, threadId: string, cols: number, rows: number, scopeBucketId?: string, directory?: string,
   ) => { id: string; pid: number }>(),

@@ -69,12 +69,12 @@ export class ProviderConnectionService {
   readonly #checks = new SingleFlight<HarnessDetectionRow>();
   readonly #passes = new SingleFlight<HarnessDetectionRow[]>();
   #lastCheckedAt = 0;
+  #restored = false;
 
   constructor(options: ProviderConnectionOptions) {
     this.#options = options;
     this.#programs = options.programs ?? PROGRAMS;
-    const known = readSnapshot(options.snapshot);
-    for (const harness of listHarnesses()) this.#statuses.set(harness.id, { ...baseRow(harness), ...known.get(harness.id) });
+    for (const harness of listHarnesses()) this.#statuses.set(harness.id, baseRow(harness));
   }
 
   register(ipc: Pick<TrustedIpcMain, 'handle'>): void {
@@ -84,6 +84,7 @@ export class ProviderConnectionService {
   }
 
   getAll(): HarnessDetectionRow[] {
+    this.#restore();
     this.#syncAcpRows();
     return [...this.#statuses.values(), ...this.#acpRows.values()];
   }
@@ -98,7 +99,18 @@ export class ProviderConnectionService {
     return this.#checks.run(id, () => this.#options.acpAgents?.isAcpAgentId(id) ? this.#probeAcpAgent(id) : this.#runCheckOne(id));
   }
 
+  /** With the first question, since the service is made before its stores are open. */
+  #restore(): void {
+    if (this.#restored) return;
+    this.#restored = true;
+    for (const [id, known] of readSnapshot(this.#options.snapshot)) {
+      const row = this.#statuses.get(id);
+      if (row?.status === 'idle') this.#statuses.set(id, { ...row, ...known });
+    }
+  }
+
   async #runCheckAll(force: boolean): Promise<HarnessDetectionRow[]> {
+    this.#restore();
     const harnesses = listHarnesses();
     for (const { id } of harnesses) this.#markChecking(id);
     this.#broadcast();
@@ -119,6 +131,7 @@ export class ProviderConnectionService {
   async #runCheckOne(id: string): Promise<HarnessDetectionRow> {
     const harness = findHarness(id);
     if (!harness) return { ...unknownRow(id), status: 'error', detail: 'Unknown provider' };
+    this.#restore();
     this.#markChecking(id);
     this.#broadcast();
     const runtimes = await this.#discover(commandsOf(harness), true);

@@ -1,17 +1,6 @@
 import { isRecord, validateEntityId } from '../../../lib/validation.ts';
 import type { AttachmentScope } from '../../../lib/ipc/page-api.ts';
-import type { FileFilter } from '../../../shell/index.ts';
-
-export interface SaveFileRequest {
-  suggestedName: string;
-  contents: string;
-  filters?: FileFilter[];
-}
-
-export interface SaveCopyRequest {
-  url: string;
-  suggestedName: string;
-}
+import type { SaveCopyRequest, SaveFileRequest } from '../../../lib/types/save-request.ts';
 
 const MAX_SAVED_BYTES = 16 * 1024 * 1024;
 const PATH_CHARACTERS = /[\\/\0\r\n]/;
@@ -44,7 +33,7 @@ export function validateAttachmentStorageScope(value: unknown): AttachmentScope 
   return { kind: value.kind, projectId: validateEntityId(value.projectId, 'Project ID'), threadId: validateEntityId(value.threadId, 'Thread ID') };
 }
 
-function validateSaveFileFilters(value: unknown): FileFilter[] {
+function validateSaveFileFilters(value: unknown): SaveFileRequest['filters'] {
   if (!Array.isArray(value) || value.length < 1 || value.length > 8) throw new TypeError('Invalid file filters.');
   return value.map((filter: unknown) => {
     if (!isRecord(filter) || typeof filter.name !== 'string' || filter.name.trim() === '') throw new TypeError('Invalid file filter.');
