@@ -70,7 +70,7 @@ async function start(databasePath = ':memory:') {
   const projectDeletion = new ProjectDeletionQueue(job => deleteProjectCascade(
     { ...context, backgroundIo }, job, report => void progress.push(report.status === 'progress' ? report.phase : report.status)));
   registerProjectHandlers({ ...context, projectDeletion });
-  registerScopeHandlers({ ...context, windows: context.shell.windows });
+  registerScopeHandlers(context);
   registerSystemHandlers(context);
   const invoke = async (channel: InvokeChannel, ...args: unknown[]): Promise<any> => handlers.get(channel)?.({}, ...args); // oxlint-disable-line typescript/no-explicit-any
   return { database, invoke, answers, asked, granted, progress, scopeManager };

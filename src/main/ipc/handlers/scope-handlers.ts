@@ -1,7 +1,7 @@
 import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeBoard, ThreadCapacity } from '../../../lib/types/scope.ts';
 import { validateBoolean, validateEntityId, validateStringList } from '../../../lib/validation.ts';
-import type { Windows } from '../../../shell/index.ts';
+import type { Shell } from '../../../shell/index.ts';
 import type { ScopeManager } from '../../engines/scope-manager.ts';
 import { sendToRenderer } from '../renderer-delivery.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
@@ -9,16 +9,16 @@ import { validateScopeAppearancePatch, validateScopeCollapsePatch, validateScope
 
 export interface ScopeHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
-  windows: Pick<Windows, 'all'>;
+  shell: Pick<Shell, 'windows'>;
   scopeManager: ScopeManager;
   threadManager: { getThreadCapacity(projectId: string): Promise<ThreadCapacity> };
 }
 
 /** A project's scope board, as pages show and arrange it. */
-export function registerScopeHandlers({ ipc, windows, scopeManager, threadManager }: ScopeHandlerContext): void {
+export function registerScopeHandlers({ ipc, shell, scopeManager, threadManager }: ScopeHandlerContext): void {
   /** Other windows show the same board. */
   const changed = <Result>(result: Result, projectId: string, scopeBucketId?: string): Result => {
-    for (const window of windows.all()) sendToRenderer(window.contents, 'scope:boardChanged', projectId, scopeBucketId);
+    for (const window of shell.windows.all()) sendToRenderer(window.contents, 'scope:boardChanged', projectId, scopeBucketId);
     return result;
   };
   const change = (project: unknown, scope: unknown, apply: (projectId: string, scopeBucketId: string) => ScopeBoard): ScopeBoard => {
