@@ -1,5 +1,6 @@
 import type { AgentMessage, UserMessageSummary } from '../types/agent-message.ts';
 import type { CreateThreadInput, Thread, ThreadContextUsage, ThreadSettings, ThreadStatus, ThreadUpdateInput } from '../types/thread.ts';
+import type { ThreadSearchHit, ThreadSearchOptions } from '../types/thread-search.ts';
 import { channel } from './channel.ts';
 
 export const invokeThreadContract = {
@@ -26,8 +27,8 @@ export const invokeThreadContract = {
   'history:search': channel<(query: string, projectId?: string, limit?: number) => unknown>(),
   'threads:search': channel<(
     query: string,
-    options?: { projectId?: string; limit?: number; family?: unknown; assistantId?: string; semantic?: boolean; requestId?: number },
-  ) => unknown>(),
+    options?: Omit<ThreadSearchOptions, 'scopeBucketId'> & { semantic?: boolean; requestId?: number },
+  ) => ThreadSearchHit[]>(),
   'history:append': channel<(projectId: string, threadId: string, role: unknown, content: string, metadata?: unknown) => unknown>(),
   'history:load': channel<(projectId: string, threadId: string, limit?: number) => unknown>(),
   'plan:approve': channel<(projectId: string, threadId: string) => unknown>(),

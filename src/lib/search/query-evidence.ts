@@ -30,7 +30,10 @@ export function queryConcepts(text: string): string[] {
 
 /** Finds every passage that carries any concept, also in another form of the word. */
 export function evidenceAnyFtsQuery(query: string): string {
-  return queryConcepts(query).map((concept) => prefixTerm([...concept].length >= MIN_TYPO_LENGTH ? [...concept].slice(0, 3).join('') : concept)).join(' OR ');
+  return queryConcepts(query).map((concept) => {
+    const characters = Array.from(concept);
+    return prefixTerm(characters.length >= MIN_TYPO_LENGTH ? characters.slice(0, 3).join('') : concept);
+  }).join(' OR ');
 }
 
 /** Every word of the input, the last of which may still be unfinished. Empty when there is nothing to match. */

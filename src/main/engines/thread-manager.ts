@@ -6,6 +6,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { ThreadCapacity } from '../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, GLOBAL_BROWSER_THREAD_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { AuthoredWorkKind, CreateThreadInput, Thread, ThreadAuditState, ThreadContextUsage, ThreadRunBase, ThreadSettings } from '../../lib/types/thread.ts';
+import type { ThreadSearchHit, ThreadSearchOptions } from '../../lib/types/thread-search.ts';
 import { validateEntityId } from '../../lib/validation.ts';
 import type { RecoveryStorage } from '../chat/browser-transcript-recovery.ts';
 import type { Database } from '../database/database.ts';
@@ -87,6 +88,7 @@ export class ThreadManager {
   readonly #messages: ThreadMessages;
   readonly #lifecycles: EngineeringLifecycles | undefined;
   readonly #onDraftChange: ThreadManagerOptions['onDraftChange'];
+  readonly #isSearchMetaReady: () => boolean;
   readonly #draftWrites = new Set<Promise<unknown>>();
 
   constructor(database: Database, options: ThreadManagerOptions) {
@@ -99,6 +101,7 @@ export class ThreadManager {
     this.#rows = new ThreadRows(this.#repo, log, onChange);
     this.#lifecycles = options.lifecycles;
     this.#onDraftChange = options.onDraftChange;
+    this.#isSearchMetaReady = () => database.isSearchMetaReady();
 
     const shared = { repo: this.#repo, projects: this.#projects, scopes: this.#scopes };
     const deleteThread = (projectId: string, threadId: string) => this.deleteThread(projectId, threadId);
@@ -180,6 +183,11 @@ export class ThreadManager {
     if (!project) throw new Error(`Project not found: ${projectId}`);
     const active = (await this.#repo.listByProjectViaWorker(projectId)).filter((thread) => !isOrchestrationChildThread(thread));
     return buildThreadCapacity(project.threadLimit, active, scopedBucketIdsFromBoard(await this.#scopes.getBoardSnapshot(projectId)));
+  }
+
+  /** By title and by the words of the conversations. */
+  searchThreads(query: string, options?: ThreadSearchOptions): Promise<ThreadSearchHit[]> {
+    return this.#repo.searchViaWorker(query, options, this.#isSearchMetaReady());
   }
 
   // Creation and removal

@@ -3,6 +3,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.ts';
 import { rowToThread } from '../thread-row.ts';
 import { testDatabase } from '../test-database.ts';
+import { AgentMessageRepo } from './agent-message-repo.ts';
 import { ThreadRepo } from './thread-repo.ts';
 
 async function threads() {
@@ -138,4 +139,37 @@ test('read marks flip once, and only a settled thread is marked unread', async (
   expect(marked?.thread).not.toHaveProperty('sortOrder');
   expect((await repo.markUnreadViaWorker('p', 'done'))?.changed).toBe(false);
   expect(await repo.markReadViaWorker('p', 'done')).toMatchObject({ changed: true, thread: { read: true } });
+});
+
+test('a search finds titles first, then the conversations that speak of it most', async () => {
+  using fixture = await threads();
+  const { repo, add, database } = fixture;
+  const messages = new AgentMessageRepo(database);
+  let at = 0;
+  const say = (threadId: string, text: string, sessionId?: string) => {
+    at += 1;
+    messages.upsert({ id: `m${at}`, role: 'user', origin: 'user', createdAt: at, parts: [{ type: 'text', id: `p${at}`, messageID: `m${at}`, text }] }, threadId, sessionId);
+  };
+  add('once');
+  add('twice', { lastActivity: 1 });
+  add('named', { title: '100% sidebar' });
+  add('exact', { title: 'Sidebar', lastActivity: 1 });
+  add('child');
+  add('gone', { archived: true, title: 'sidebar' });
+  say('once', 'the sidebar flickers');
+  say('twice', 'sidebar here');
+  say('twice', 'and a sidebar there');
+  say('child', 'sidebar', 'session');
+  say('gone', 'sidebar');
+  for (const useSearchMeta of [false, true]) {
+    const hits = await repo.searchViaWorker(' sidebar ', {}, useSearchMeta);
+    expect(hits.map(({ kind, thread }) => [kind, thread.id])).toEqual([['title', 'exact'], ['title', 'named'], ['message', 'twice'], ['message', 'once']]);
+    expect(hits.at(-1)).toMatchObject({ role: 'user', snippet: 'the sidebar flickers', timestamp: 1 });
+    expect(repo.search('sidebar', {}, useSearchMeta)).toEqual(hits);
+  }
+  expect(repo.search('0% s').map(({ thread }) => thread.id)).toEqual(['named']);
+  expect(repo.search('%').map(({ thread }) => thread.id)).toEqual(['named']);
+  expect(repo.search('twice')).toMatchObject([{ kind: 'title' }]);
+  expect(repo.search('sidebar', { family: 'chats' })).toEqual([]);
+  expect(repo.search('  ')).toEqual([]);
 });

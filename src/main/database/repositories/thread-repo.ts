@@ -1,7 +1,9 @@
+import { threadSearchMessageLimit } from '../../../lib/search/snippet.ts';
 import { BUSY_THREAD_STATUSES, canMarkThreadUnread } from '../../../lib/thread-status.ts';
-import type { Row, SqlValue, StatementExecutor, WorkerQueryResult, WorkerReadOptions, WorkerWriteResult } from '../../../lib/types/database.ts';
+import type { Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult, WorkerReadOptions, WorkerWriteResult } from '../../../lib/types/database.ts';
 import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
 import type { AuthoredWorkKind, Thread, ThreadContextUsage } from '../../../lib/types/thread.ts';
+import type { ThreadSearchHit, ThreadSearchOptions } from '../../../lib/types/thread-search.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { ledgerContextUsageSql } from '../thread-context-usage-sql.ts';
 import {
@@ -13,6 +15,7 @@ import {
   alwaysVisibleQuery, recentPerProjectQuery, threadListQuery, uniqueIds,
 } from './thread-repo-queries.ts';
 import type { ThreadListOptions } from './thread-repo-queries.ts';
+import { buildThreadSearchSql, mergeThreadSearchResults } from './thread-repo-search.ts';
 
 export type { ThreadListOptions } from './thread-repo-queries.ts';
 
@@ -253,6 +256,24 @@ export class ThreadRepo {
     );
     const tasks = Map.groupBy(rows, (row) => String(row.assistant_id));
     return new Map([...tasks].map(([assistantId, owned]) => [assistantId, owned.map((row) => String(row.id))]));
+  }
+
+  /** On the primary connection, for when the worker can't answer. */
+  search(query: string, options: ThreadSearchOptions = {}, useSearchMeta = false): ThreadSearchHit[] {
+    if (query.trim() === '') return [];
+    const { title, fts, limit } = buildThreadSearchSql(query, options, useSearchMeta);
+    const titleRows = this.#database.all(`${title.sql} LIMIT ?`, ...title.params, limit);
+    return mergeThreadSearchResults(titleRows, fts ? this.#database.all(fts.sql, ...fts.params) : [], query, limit);
+  }
+
+  /** Threads by their titles and the words of their conversations; one half answers when the other fails. */
+  async searchViaWorker(query: string, options: ThreadSearchOptions = {}, useSearchMeta = false): Promise<ThreadSearchHit[]> {
+    if (query.trim() === '') return [];
+    const { title, fts, limit } = buildThreadSearchSql(query, options, useSearchMeta);
+    const read = ({ sql, params }: Required<Statement>, rows: number) => this.#database.queryViaWorker(sql, params, rows, { lane: 'async' });
+    const [titles, messages] = await Promise.all([read(title, limit), fts && read(fts, threadSearchMessageLimit(limit))]);
+    if (!titles.ok && !messages?.ok) return this.search(query, options, useSearchMeta);
+    return mergeThreadSearchResults(titles.rows, messages?.rows ?? [], query, limit);
   }
 
   /** The threads whose turn is running now. */

@@ -5,10 +5,7 @@ import { expect, test, vi } from 'vitest';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { ProjectRepo } from '../../database/repositories/project-repo.ts';
 import { testDatabase } from '../../database/test-database.ts';
-import { ThreadBranchSettler } from '../../engines/thread-branch-settler.ts';
-import { ThreadCreationCoordinator } from '../../engines/thread-creation-coordinator.ts';
-import { ThreadDeletionCoordinator } from '../../engines/thread-deletion-coordinator.ts';
-import { ThreadManager } from '../../engines/thread-manager.ts';
+import { createThreadServices } from '../../engines/thread-services.ts';
 import { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 import { createHandlerFunctions } from '../handler-context.ts';
 import { registerThreadHandlers, transcriptFileName } from './thread-handlers.ts';
@@ -25,22 +22,15 @@ async function app() {
   const page = { send: (...event: [string, ...unknown[]]) => void sent.push(event), isDestroyed: () => false, isCrashed: () => false, isLoadingMainFrame: () => false };
   const threadBroadcast = new ThreadBroadcast({ windows: { all: () => [{ contents: page }] } });
   const onDelete = vi.fn(async () => {});
-  const threadManager = new ThreadManager(database, {
-    configRoot, log, onDelete,
-    onChange: (thread, options) => threadBroadcast.broadcastThreadUpdate(thread, options),
-    onDraftChange: (...draft) => threadBroadcast.sendThreadDraftUpdated(...draft),
-    onDeleted: async (threads) => threads.forEach((thread) => threadBroadcast.broadcastThreadDeleted(thread)),
-  });
-  const threadCreation = new ThreadCreationCoordinator(log);
+  const repositoryService = { getCurrentBranch: async () => 'main' };
+  const services = createThreadServices({ database, configRoot, threadBroadcast, repositoryService, log, onDelete });
+  const { threadManager, threadCreation } = services;
   const projects = new ProjectRepo(database);
   const projectManager = { getProject: (id: string) => projects.getViaWorker(id) };
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
-  const repositoryService = { getCurrentBranch: async () => 'main' };
   const context = {
     ipc: { handle: (channel: string, handler: (...args: never[]) => unknown) => void handlers.set(channel, handler as (...args: unknown[]) => unknown) },
-    database, threadManager, threadCreation, threadBroadcast, projectManager, repositoryService, log,
-    threadDeletion: new ThreadDeletionCoordinator(log),
-    threadBranches: new ThreadBranchSettler({ ...repositoryService, setBranch: (...args) => threadManager.setBranch(...args), log }),
+    ...services, database, threadBroadcast, projectManager, repositoryService, log,
     ...createHandlerFunctions({ projectManager, threadManager, threadCreation, scopeRoots: { resolveCompatibilityRoot: async () => null }, threadAttachmentDirectory: () => '' }),
   };
   registerThreadHydrationHandlers(context);
@@ -108,7 +98,7 @@ test('drafts, marks and lists over the channels', async () => {
   await using fixture = await app();
   const { call, sent } = fixture;
   const [a, b] = [await call<Thread>('thread:create', input), await call<Thread>('thread:create', { ...input, projectId: 'q' })];
-  await call('thread:get', 'q', b.id);
+  await call('thread:update', 'q', b.id, { lastActivity: Date.now() + 1000 });
   await call('thread:setDraftState', 'p', a.id, true, '{"text":"half"}');
   expect(sent.at(-1)).toEqual(['thread:draftUpdated', 'p', a.id, true, '{"text":"half"}']);
   await expect(call('thread:setDraftState', 'p', a.id, true)).rejects.toThrow('Draft JSON must be a string or null');

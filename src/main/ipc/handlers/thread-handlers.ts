@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import type { Project } from '../../../lib/types/project.ts';
 import type { CreateThreadInput, Thread } from '../../../lib/types/thread.ts';
+import { THREAD_FAMILIES } from '../../../lib/types/thread-search.ts';
+import type { ThreadFamily, ThreadSearchHit, ThreadSearchOptions } from '../../../lib/types/thread-search.ts';
 import {
   assertRecord, isRecord, requireString, requireVersion, validateBoolean, validateBoundedInteger, validateBoundedString, validateEntityId,
   validateSortOrder, validateStringList,
@@ -17,17 +19,10 @@ import { optional } from '../validation/fields.ts';
 import { validateCreateThreadInput, validateThreadSettings, validateThreadStatus, validateThreadUpdateInput } from '../validation/thread-input.ts';
 import type { ThreadReadContext } from './thread-hydration-handlers.ts';
 
-export interface ThreadSearchOptions {
-  projectId?: string;
-  limit?: number;
-  family?: 'projects' | 'chats' | 'assistant';
-  assistantId?: string;
-}
-
-export interface ThreadSearch {
-  search(query: string, options: ThreadSearchOptions): Promise<unknown[]>;
-  /** Answers the keyword ranking; the listener hears once the ranking by meaning is ready. */
-  searchWithDeferredIntent(query: string, options: ThreadSearchOptions, onReady: (results: unknown[]) => void): Promise<unknown[]>;
+/** Ranks threads by meaning too. */
+export interface ThreadIntentSearch {
+  /** Answers what is found at once; the listener hears once the ranking by meaning is merged in. */
+  searchWithDeferredIntent(query: string, options: ThreadSearchOptions, onReady: (results: ThreadSearchHit[]) => void): Promise<ThreadSearchHit[]>;
 }
 
 export interface ThreadHandlerContext extends ThreadReadContext {
@@ -35,7 +30,7 @@ export interface ThreadHandlerContext extends ThreadReadContext {
   threadCreation: ThreadCreationCoordinator;
   threadDeletion: ThreadDeletionCoordinator;
   threadBroadcast: ThreadBroadcast;
-  repositoryService: { getCurrentBranch(path: string): Promise<string | null | undefined> };
+  repositoryService?: { getCurrentBranch(path: string): Promise<string | null | undefined> };
   database: {
     exportTranscriptViaWorker(threadId: string, includeTrace: boolean, path: string): Promise<{ ok: boolean; path?: string; error?: string }>;
   };
@@ -43,7 +38,8 @@ export interface ThreadHandlerContext extends ThreadReadContext {
   /** The folder for a thread's exports and other by-products. */
   threadScratchDirectory?: (project: Project | undefined, thread: { projectId: string; threadId: string; assistantId?: string }) => string;
   cancelThreadFollowUps?: (threadId: string) => void;
-  threadSearch?: ThreadSearch;
+  /** Without it every search goes by words alone. */
+  threadSearch?: ThreadIntentSearch;
   /** The specification a thread has under review. */
   specWorkflows?: { getWorkflowState(projectId: string, threadId: string): Promise<{ activeSpecId?: string; activeVersion?: number } | null | undefined> };
 }
@@ -240,7 +236,7 @@ function registerForkHandlers({ ipc, threadManager, repositoryService, projectMa
       given(message, (value) => validateBoundedString(value, 'Message ID', 1, 256)),
       given(target, (value) => validateEntityId(value, 'Target project ID')),
     );
-    const branch = fork.workingDirectory ? await repositoryService.getCurrentBranch(fork.workingDirectory) : undefined;
+    const branch = fork.workingDirectory ? await repositoryService?.getCurrentBranch(fork.workingDirectory) : undefined;
     return branch ? threadManager.setBranch(fork.projectId, fork.id, branch) : fork;
   });
 
@@ -269,12 +265,11 @@ export function transcriptFileName(title: string, now = new Date()): string {
   return `transcript-${slug}-${now.toISOString().replace(/[:.]/g, '-').slice(0, 19)}.md`;
 }
 
-function registerSearchHandlers({ ipc, threadSearch }: ThreadHandlerContext): void {
+function registerSearchHandlers({ ipc, threadManager, threadSearch }: ThreadHandlerContext): void {
   ipc.handle('threads:search', (event, value, given) => {
     const query = requireString(value, 'Search query');
     const { semantic, requestId = 0, ...options } = searchOptions(given);
-    if (!threadSearch) throw new Error('Thread search is not available yet');
-    if (!semantic) return threadSearch.search(query, options);
+    if (!semantic || !threadSearch) return threadManager.searchThreads(query, options);
     return threadSearch.searchWithDeferredIntent(query, options, (results) => {
       sendToRenderer(event.sender, 'threads:searchIntent', { query, requestId, results });
     });
@@ -297,9 +292,10 @@ function searchOptions(value: unknown): ThreadSearchOptions & { semantic?: boole
   };
 }
 
-function searchFamily(value: unknown): NonNullable<ThreadSearchOptions['family']> {
-  if (value === 'projects' || value === 'chats' || value === 'assistant') return value;
-  throw new TypeError('Search family must be projects, chats, or assistant');
+function searchFamily(value: unknown): ThreadFamily {
+  const family = THREAD_FAMILIES.find((candidate) => candidate === value);
+  if (!family) throw new TypeError('Search family must be projects, chats, or assistant');
+  return family;
 }
 
 function given<T>(value: unknown, check: (value: unknown) => T): T | undefined {

@@ -1,0 +1,40 @@
+import { expect, test, vi } from 'vitest';
+import { ThreadCreationCoordinator } from './thread-creation-coordinator.ts';
+
+const log = { dev: () => {}, info: () => {}, error: () => {} };
+
+test('readers wait for the row, and creations finish one after the other', async () => {
+  const threads = new ThreadCreationCoordinator(log);
+  const order: string[] = [];
+  threads.reserve('a');
+  threads.reserve('a');
+  const reader = threads.awaitReady('a').then(() => order.push('reader'));
+  threads.begin('a', async () => void order.push('a'));
+  threads.beginDetached('a', async (aborted) => void order.push(`a detached ${aborted}`));
+  threads.begin('b', async () => void order.push('b'));
+  expect(order).toEqual([]);
+  await Promise.all([reader, threads.awaitReady('b'), threads.awaitReady('never made')]);
+  expect(order.filter((step) => step !== 'reader')).toEqual(['a', 'a detached false', 'b']);
+  expect(order.indexOf('reader')).toBeGreaterThan(0);
+});
+
+test('a failed or abandoned creation releases its readers, who can ask', async () => {
+  const threads = new ThreadCreationCoordinator(log);
+  const onError = vi.fn();
+  const detached = vi.fn(async () => {});
+  threads.begin('a', () => Promise.reject(new Error('full')), onError);
+  threads.beginDetached('a', detached);
+  await threads.awaitReady('a');
+  expect(threads.didFinalizationFail('a')).toBe(true);
+  threads.abandon('a');
+  threads.reserve('b');
+  const reader = threads.awaitReady('b');
+  threads.abandon('b');
+  await reader;
+  expect(threads.didFinalizationFail('b')).toBe(true);
+  threads.begin('b', async () => {});
+  await threads.awaitReady('b');
+  expect(threads.didFinalizationFail('b')).toBe(false);
+  expect(onError).toHaveBeenCalledOnce();
+  expect(detached).toHaveBeenCalledWith(true);
+});
