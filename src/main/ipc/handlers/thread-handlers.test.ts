@@ -5,7 +5,10 @@ import { expect, test, vi } from 'vitest';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { ProjectRepo } from '../../database/repositories/project-repo.ts';
 import { testDatabase } from '../../database/test-database.ts';
-import { createThreadServices } from '../../engines/thread-services.ts';
+import { ThreadBranchSettler } from '../../engines/thread-branch-settler.ts';
+import { ThreadCreationCoordinator } from '../../engines/thread-creation-coordinator.ts';
+import { ThreadDeletionCoordinator } from '../../engines/thread-deletion-coordinator.ts';
+import { ThreadManager } from '../../engines/thread-manager.ts';
 import { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 import { createHandlerFunctions } from '../handler-context.ts';
 import { registerThreadHandlers, transcriptFileName } from './thread-handlers.ts';
@@ -23,14 +26,21 @@ async function app() {
   const threadBroadcast = new ThreadBroadcast({ windows: { all: () => [{ contents: page }] } });
   const onDelete = vi.fn(async () => {});
   const repositoryService = { getCurrentBranch: async () => 'main' };
-  const services = createThreadServices({ database, configRoot, threadBroadcast, repositoryService, log, onDelete });
-  const { threadManager, threadCreation } = services;
+  const threadManager = new ThreadManager(database, {
+    configRoot, log, onDelete,
+    onChange: (thread, options) => threadBroadcast.broadcastThreadUpdate(thread, options),
+    onDraftChange: (...draft) => threadBroadcast.sendThreadDraftUpdated(...draft),
+    onDeleted: async (threads) => threads.forEach((thread) => threadBroadcast.broadcastThreadDeleted(thread)),
+  });
+  const threadCreation = new ThreadCreationCoordinator(log);
   const projects = new ProjectRepo(database);
   const projectManager = { getProject: (id: string) => projects.getViaWorker(id) };
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const context = {
     ipc: { handle: (channel: string, handler: (...args: never[]) => unknown) => void handlers.set(channel, handler as (...args: unknown[]) => unknown) },
-    ...services, database, threadBroadcast, projectManager, repositoryService, log,
+    database, threadManager, threadCreation, threadBroadcast, projectManager, repositoryService, log,
+    threadDeletion: new ThreadDeletionCoordinator(log),
+    threadBranches: new ThreadBranchSettler({ ...repositoryService, setBranch: (...args) => threadManager.setBranch(...args), log }),
     ...createHandlerFunctions({ projectManager, threadManager, threadCreation, scopeRoots: { resolveCompatibilityRoot: async () => null }, threadAttachmentDirectory: () => '' }),
   };
   registerThreadHydrationHandlers(context);
