@@ -3,20 +3,34 @@ import type { Ipc, Shell } from '../../shell/index.ts';
 import { Database } from '../database/database.ts';
 import { ProjectManager } from '../engines/project-manager.ts';
 import { ScopeManager } from '../engines/scope-manager.ts';
+import { ThreadBranchSettler } from '../engines/thread-branch-settler.ts';
+import { ThreadCreationCoordinator } from '../engines/thread-creation-coordinator.ts';
+import { ThreadDeletionCoordinator } from '../engines/thread-deletion-coordinator.ts';
+import { ThreadManager } from '../engines/thread-manager.ts';
+import { RepositoryService } from '../git/repository-service.ts';
 import { appRendererNavigationTargets } from '../ipc/app-documents.ts';
+import { createHandlerFunctions } from '../ipc/handler-context.ts';
+import { broadcastDeletionProgress } from '../ipc/handlers/project-handlers.ts';
 import { createPathScopes } from '../ipc/path-scopes.ts';
 import { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import { registerIpcHandlers } from '../ipc/register-ipc-handlers.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { ProviderConnectionService } from '../providers/provider-connection.ts';
+import { readSignInStatus } from '../providers/sign-in-status.ts';
 import { getScopeRootPath, isUnpackagedLaunch } from '../storage/config-files.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
 import { Logger } from '../system/logger.ts';
+import { ThreadBroadcast } from '../system/thread-broadcast.ts';
+import { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
+import { OpenWithService } from '../workspaces/open-with-service.ts';
+import { deleteProjectCascade } from '../workspaces/project-deletion.ts';
+import { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
 import { bootDataGate } from './boot-gate.ts';
 import type { BootstrapState } from './boot-state.ts';
 import type { ActiveThreadProject } from './quit.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
+import { trackStartupStep } from './startup-telemetry.ts';
 
 export interface ServiceOptions {
   shell: Shell;
@@ -27,6 +41,7 @@ export interface ServiceOptions {
 
 export interface Services {
   ipc: Pick<TrustedIpcMain, 'handle' | 'on'>;
+  openWith: OpenWithService;
   isTrustedNavigation(url: string): boolean;
   openExternal(url: string): void;
   activeProjects(): ActiveThreadProject[];
@@ -37,36 +52,69 @@ export interface Services {
 
 /** Creates the services, hands each its collaborators and serves their channels. Nothing is opened or started yet. */
 export function createServices({ shell, root, pipeline }: ServiceOptions): Services {
-  const storage = new StorageEngine({ root });
+  const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const database = new Database(join(root, 'reroruv.db'));
   pipeline.add('storage', 'database', () => database.close());
 
   const backgroundIo = createBackgroundIo();
+  const repositoryService = new RepositoryService();
   const projectManager = new ProjectManager(database, { configRoot: root, backgroundIo });
   const scopeManager = new ScopeManager(database);
+  const threadBroadcast = new ThreadBroadcast({ windows: shell.windows });
+  const threadManager = new ThreadManager(database, {
+    configRoot: root,
+    storage,
+    onChange: (thread) => threadBroadcast.broadcastThreadUpdate(thread),
+    onDraftChange: (...change) => threadBroadcast.sendThreadDraftUpdated(...change),
+  });
+  threadManager.transcripts.setTranscriptChangeListener((...thread) => threadBroadcast.broadcastThreadMessagesChanged(...thread));
+  const threadCreation = new ThreadCreationCoordinator(Logger);
+
   const validator = new PrivilegedIpcValidator({
     navigationTargets: appRendererNavigationTargets({ pagesDirectory: shell.app.paths.pages, shippedBuild: !isUnpackagedLaunch() }),
-    scopes: createPathScopes({
-      configRoot: root, projectManager, getScopeRootPath,
-      scopeManager: { getBoardSnapshot: async (projectId) => scopeManager.getBoard(projectId) },
-    }),
+    scopes: createPathScopes({ configRoot: root, projectManager, getScopeRootPath, scopeManager }),
   });
   const ipc = new TrustedIpcMain(shell.ipc, validator);
   const gatedIpc = new TrustedIpcMain(afterDataGate(shell.ipc), validator);
 
-  registerIpcHandlers({ ipc: gatedIpc, storage, settingsFollowers: { windows: shell.windows } });
+  const reclaimer = new DatabaseSpaceReclaimer({
+    isBusy: () => !projectDeletion.isIdle, incrementalVacuum: (pages) => database.incrementalVacuum(pages),
+  });
+  const projectDeletion = new ProjectDeletionQueue((job) => deleteProjectCascade(
+    { configRoot: root, backgroundIo, projectManager, scopeManager, threadManager, onFreedSpace: () => reclaimer.noteFreedSpace() },
+    job, (progress) => broadcastDeletionProgress(shell, progress),
+  ));
+  pipeline.add('services', 'space reclaimer', () => reclaimer.stop());
+  const openWith = new OpenWithService();
+
+  new ProviderConnectionService({ windows: shell.windows, snapshot: database, readSignIn: readSignInStatus }).register(gatedIpc);
+  registerIpcHandlers({
+    ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, privilegedIpc: validator,
+    settingsFollowers: { windows: shell.windows },
+    projectManager, projectDeletion, scopeManager, openWith, repositoryService,
+    threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
+    threadBranches: new ThreadBranchSettler({
+      log: Logger,
+      getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),
+      setBranch: (...change) => threadManager.setBranch(...change),
+    }),
+    ...createHandlerFunctions({
+      projectManager, threadManager, threadCreation,
+      scopeRoots: { resolveCompatibilityRoot: async (projectId) => (await projectManager.getProject(projectId))?.path },
+      threadAttachmentDirectory: (_project, { projectId, threadId }) => join(root, 'projects', projectId, 'threads', threadId, 'attachments'),
+    }),
+  });
 
   return {
-    ipc,
+    ipc, openWith,
     isTrustedNavigation: (url) => validator.isTrustedNavigation(url),
     openExternal: (url) => Logger.info('Would open', url),
     activeProjects: () => [],
     async openDataStores() {
-      await Promise.all([storage.initialize(), database.init()]);
+      await Promise.all([storage.initialize(), trackStartupStep('database:init', () => database.init())]);
+      await projectManager.ensureInboxProject();
     },
-    async startLateServices() {
-      new ProviderConnectionService({ windows: shell.windows }).register(gatedIpc);
-    },
+    async startLateServices() {},
   };
 }
 

@@ -1,8 +1,18 @@
 import { registerConfigHandlers } from './handlers/config-handlers.ts';
+import { registerProjectHandlers } from './handlers/project-handlers.ts';
+import { registerScopeHandlers } from './handlers/scope-handlers.ts';
+import { registerSystemHandlers } from './handlers/system-handlers.ts';
+import { registerThreadHandlers } from './handlers/thread-handlers.ts';
+import { registerThreadHydrationHandlers } from './handlers/thread-hydration-handlers.ts';
 
 /** In the order of registration. Each family names the collaborators it uses; the context holds what any of them names. */
 const HANDLER_FAMILIES = [
   registerConfigHandlers,
+  registerProjectHandlers,
+  registerScopeHandlers,
+  registerSystemHandlers,
+  registerThreadHydrationHandlers,
+  registerThreadHandlers,
 ] as const;
 
 type Joined<Context> = (Context extends unknown ? (context: Context) => void : never) extends (context: infer All) => void ? All : never;

@@ -1,0 +1,32 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { RepositoryService } from './repository-service.ts';
+
+const silent = { dev: () => {}, info: () => {}, error: () => {} };
+
+test('a folder is told from a repository, and becomes one', async () => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'repository-')));
+  const service = new RepositoryService(silent);
+  expect(await service.preflight(folder)).toMatchObject({ status: 'not_git', projectPath: folder });
+  expect(await service.getCurrentBranch(folder)).toBeUndefined();
+
+  expect(await service.initialize(folder)).toEqual({ status: 'git', projectPath: folder, repositoryRoot: folder });
+  mkdirSync(join(folder, 'inner'));
+  expect(await service.preflight(` ${join(folder, 'inner')} `)).toMatchObject({ status: 'git', repositoryRoot: folder });
+
+  execFileSync('git', ['-C', folder, '-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'first']);
+  execFileSync('git', ['-C', folder, 'checkout', '-q', '-b', 'feature/one']);
+  expect([await service.getCurrentBranch(folder), await service.getRemoteOrigin(folder)]).toEqual(['feature/one', undefined]);
+});
+
+test('what is no folder is refused by name', async () => {
+  const file = join(mkdtempSync(join(tmpdir(), 'repository-')), 'file');
+  writeFileSync(file, '');
+  const service = new RepositoryService(silent);
+  await expect(service.preflight('  ')).rejects.toThrow('Project path is required');
+  await expect(service.preflight(`${file}s`)).rejects.toThrow(`Project directory does not exist: ${file}s`);
+  await expect(service.preflight(file)).rejects.toThrow(`Project path is not a directory: ${file}`);
+});

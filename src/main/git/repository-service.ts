@@ -1,0 +1,83 @@
+import { realpath, stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
+import type { Log } from '../system/logger.ts';
+import { Logger } from '../system/logger.ts';
+import { runProgram } from '../system/run-program.ts';
+
+export type RepositoryPreflight =
+  | { status: 'git'; projectPath: string; repositoryRoot: string }
+  | { status: 'not_git' | 'git_unavailable'; projectPath: string; detail: string };
+
+type GitAnswer = { ok: true; output: string } | { ok: false; unavailable: boolean; detail: string; cause?: Error };
+
+const TIMEOUT_MS = 60_000;
+const MAX_OUTPUT_BYTES = 1024 * 1024;
+
+/** Small questions about a folder that may lie in a git repository. */
+export class RepositoryService {
+  readonly #log: Log;
+
+  constructor(log: Log = Logger) {
+    this.#log = log;
+  }
+
+  async preflight(path: string): Promise<RepositoryPreflight> {
+    const projectPath = await this.validateLocalDirectory(path);
+    const answer = await this.#git(projectPath, 'rev-parse', '--show-toplevel');
+    if (answer.ok) return { status: 'git', projectPath, repositoryRoot: answer.output ? await realpath(answer.output) : projectPath };
+    if (answer.unavailable) this.#log.info('Git is unavailable during repository preflight:', projectPath);
+    return { status: answer.unavailable ? 'git_unavailable' : 'not_git', projectPath, detail: answer.detail };
+  }
+
+  async initialize(path: string): Promise<RepositoryPreflight> {
+    const projectPath = await this.validateLocalDirectory(path);
+    const answer = await this.#git(projectPath, 'init');
+    if (answer.ok) {
+      this.#log.info('Initialized Git repository:', projectPath);
+      return this.preflight(projectPath);
+    }
+    const { unavailable, detail, cause } = answer;
+    if (unavailable) {
+      this.#log.info('Git is unavailable during repository initialization:', projectPath);
+      return { status: 'git_unavailable', projectPath, detail };
+    }
+    this.#log.error('Repository initialization failed:', projectPath, detail);
+    throw new Error(`Unable to initialize Git repository: ${detail}`, { cause });
+  }
+
+  /** "HEAD" for a detached checkout. */
+  getCurrentBranch(path: string): Promise<string | undefined> {
+    return this.#textOf(path, 'rev-parse', '--abbrev-ref', 'HEAD');
+  }
+
+  getRemoteOrigin(path: string): Promise<string | undefined> {
+    return this.#textOf(path, 'remote', 'get-url', 'origin');
+  }
+
+  /** The folder itself, with the links that lead to it followed. */
+  async validateLocalDirectory(path: string): Promise<string> {
+    const trimmed = path.trim();
+    if (trimmed === '') throw new Error('Project path is required');
+    const absolute = resolve(trimmed);
+    const info = await stat(absolute).catch(() => undefined);
+    if (!info) throw new Error(`Project directory does not exist: ${absolute}`);
+    if (!info.isDirectory()) throw new Error(`Project path is not a directory: ${absolute}`);
+    return realpath(absolute);
+  }
+
+  async #textOf(path: string, ...args: string[]): Promise<string | undefined> {
+    const folder = await this.validateLocalDirectory(path).catch(() => undefined);
+    if (folder === undefined) return undefined;
+    const answer = await this.#git(folder, ...args);
+    return answer.ok && answer.output !== '' ? answer.output : undefined;
+  }
+
+  async #git(folder: string, ...args: string[]): Promise<GitAnswer> {
+    const env = await buildProcessEnvironmentAsync();
+    const { end, code, stdout, stderr, error } = await runProgram('git', ['-C', folder, ...args], { env, timeoutMs: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES });
+    if (end === 'exit' && code === 0) return { ok: true, output: stdout.toString().trim() };
+    const detail = stderr.toString().trim() || (error?.message ?? `git ended with ${code ?? end}`);
+    return { ok: false, unavailable: end === 'failed', detail, ...(error && { cause: error }) };
+  }
+}
