@@ -27,6 +27,7 @@ export class Browser {
   readonly root: DevToolsSession;
   /** Settles with a sentence when the process has ended, for whatever reason. */
   readonly ended: Promise<string>;
+  readonly #extension: string;
   readonly #child: ChildProcess;
   readonly #connection: DevToolsConnection;
   readonly #helper = Promise.withResolvers<WindowHelper>();
@@ -34,10 +35,10 @@ export class Browser {
   readonly #openings = new Set<Promise<unknown>>();
 
   constructor(options: BrowserOptions) {
-    const extension = join(options.profile, 'window-helper');
-    writeHelperExtension(extension);
+    this.#extension = join(options.profile, 'window-helper');
+    writeHelperExtension(this.#extension);
     writePreferences(options.profile);
-    this.#child = spawn(options.program, commandLine(options, extension), {
+    this.#child = spawn(options.program, commandLine(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Ctrl+C in a terminal reaches the whole group; the windows must stay until the program has saved.
       detached: true,
@@ -63,6 +64,8 @@ export class Browser {
       // Only a discovered target says how its process ended.
       this.root.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
       this.root.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+      // Not every browser follows the command-line switch for this.
+      this.root.send('Extensions.loadUnpacked', { path: this.#extension }),
     ]);
   }
 
@@ -124,9 +127,9 @@ export class Browser {
   }
 }
 
-function commandLine({ profile, surface, windowClass, flags }: BrowserOptions, extension: string): string[] {
+function commandLine({ profile, surface, windowClass, flags }: BrowserOptions): string[] {
   return [
-    '--remote-debugging-pipe', `--user-data-dir=${profile}`, `--load-extension=${extension}`, `--class=${windowClass}`,
+    '--remote-debugging-pipe', `--user-data-dir=${profile}`, `--class=${windowClass}`, '--enable-unsafe-extension-debugging',
     '--no-startup-window', '--no-first-run', '--no-default-browser-check',
     // A covered window must go on painting and keeping time.
     '--disable-backgrounding-occluded-windows', '--disable-background-timer-throttling',

@@ -3,7 +3,7 @@ import type { Shell, ShellOptions } from '../index.ts';
 import { IpcRegistry } from '../ipc-registry.ts';
 import { createDialogs } from '../native-dialogs.ts';
 import type { ProtocolHandler } from '../protocol.ts';
-import { ChromiumApp } from './app.ts';
+import { ShellApp } from '../shell-app.ts';
 import { Browser, type BrowserOptions } from './browser.ts';
 import { findBrowser } from './browser-program.ts';
 import { OFFSCREEN, UNTOUCHABLE, type Desktop } from './desktop.ts';
@@ -27,13 +27,18 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
     const browser = new Browser({
       program: findBrowser(options.browser, process.env.PATH), profile: paths.profile, surface, windowClass: name, flags: options.browserFlags ?? [],
     });
-    await server.serve(browser.root);
-    await windows.useBrowser(browser);
-    return browser;
+    try {
+      await server.serve(browser.root);
+      await windows.useBrowser(browser);
+      return browser;
+    } catch (error) {
+      browser.kill();
+      throw error;
+    }
   }
 
   return {
-    app: new ChromiumApp({ name, version, paths, windows, launch, endProcess: options.endProcess ?? (code => process.exit(code)) }),
+    app: new ShellApp({ name, version, paths, windows, launch, endProcess: options.endProcess ?? (code => process.exit(code)) }),
     windows,
     ipc,
     protocol: { handle: (_scheme, handler) => { answerFile = handler; } },

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
+import type { WindowList } from '../shell-app.ts';
 import { Signal } from '../signal.ts';
 import type { AppWindow, Bounds, WindowOptions, Windows } from '../windows.ts';
 import type { Browser, BrowserPage } from './browser.ts';
@@ -10,9 +11,9 @@ import { ChromiumWindow, type WindowOwner } from './window.ts';
 /** A browser that ends closes its windows first; this is how long it may still run after that. */
 const BROWSER_END = 500;
 
-export class ChromiumWindows implements Windows, WindowOwner {
-  /** The last window has closed. */
-  readonly allClosed = new Signal();
+export class ChromiumWindows implements Windows, WindowList, WindowOwner {
+  readonly #allClosed = new Signal();
+  readonly onAllClosed = this.#allClosed.subscribe;
   readonly #services: PageServices;
   readonly #desktop: Desktop;
   readonly #windows: ChromiumWindow[] = [];
@@ -72,7 +73,7 @@ export class ChromiumWindows implements Windows, WindowOwner {
     for (const window of this.#windows) void this.#open(browser, window);
   }
 
-  loseBrowser(): void {
+  loseEngine(): void {
     this.#browser = undefined;
     for (const { reject } of this.#topFrames.values()) reject(new Error('The browser has ended'));
     this.#topFrames.clear();
@@ -87,7 +88,7 @@ export class ChromiumWindows implements Windows, WindowOwner {
   closed(window: ChromiumWindow): void {
     this.#windows.splice(this.#windows.indexOf(window), 1);
     if (this.#focused === window) this.#setFocused(this.#desktop.reportsFocus ? null : this.#windows.at(-1) ?? null);
-    if (!this.#windows.length) this.allClosed.emit();
+    if (!this.#windows.length) this.#allClosed.emit();
   }
 
   async #open(browser: Browser, window: ChromiumWindow): Promise<void> {

@@ -1,9 +1,22 @@
-import type { App, AppPaths, BrowserLoss, Launch } from '../app.ts';
-import type { VetoableEvent } from '../event.ts';
-import { allows, Signal } from '../signal.ts';
-import { SingleInstance } from '../single-instance.ts';
-import type { Browser } from './browser.ts';
-import type { ChromiumWindows } from './windows.ts';
+import type { App, AppPaths, BrowserLoss, Launch } from './app.ts';
+import type { VetoableEvent } from './event.ts';
+import { allows, Signal } from './signal.ts';
+import { SingleInstance } from './single-instance.ts';
+import type { AppWindow } from './windows.ts';
+
+/** One run of whatever draws the windows. */
+export interface Engine {
+  /** Settles with the reason. */
+  readonly ended: Promise<string>;
+  close(): Promise<void>;
+}
+
+export interface WindowList {
+  all(): readonly AppWindow[];
+  /** The engine has gone; windows wait for the next one. */
+  loseEngine(): void;
+  onAllClosed(listener: () => void): void;
+}
 
 /** More losses than this within the window below mean that the browser cannot be kept alive. */
 const LOSSES = 3;
@@ -13,13 +26,14 @@ export interface AppOptions {
   readonly name: string;
   readonly version: string;
   readonly paths: AppPaths;
-  readonly windows: ChromiumWindows;
-  /** Starts a browser that is ready to show windows. */
-  readonly launch: () => Promise<Browser>;
+  readonly windows: WindowList;
+  /** Starts an engine that is ready to show windows. */
+  readonly launch: () => Promise<Engine>;
   readonly endProcess: (code: number) => void;
 }
 
-export class ChromiumApp implements App {
+/** The life of the program, whatever draws its windows. */
+export class ShellApp implements App {
   readonly name: string;
   readonly version: string;
   readonly paths: AppPaths;
@@ -31,7 +45,7 @@ export class ChromiumApp implements App {
   readonly onBeforeQuit = this.#beforeQuit.subscribe;
   readonly onWindowAllClosed = this.#windowAllClosed.subscribe;
   readonly onBrowserLost = this.#browserLost.subscribe;
-  #browser: Browser | undefined;
+  #engine: Engine | undefined;
   #losses: number[] = [];
   #state: 'running' | 'quitting' | 'ended' = 'running';
 
@@ -41,7 +55,7 @@ export class ChromiumApp implements App {
     this.paths = options.paths;
     this.#options = options;
     this.#instance = new SingleInstance(options.paths.profile);
-    options.windows.allClosed.subscribe(() => { if (this.#state === 'running') this.#windowAllClosed.emit(); });
+    options.windows.onAllClosed(() => { if (this.#state === 'running') this.#windowAllClosed.emit(); });
   }
 
   get onSecondInstance(): App['onSecondInstance'] {
@@ -53,9 +67,9 @@ export class ChromiumApp implements App {
   }
 
   async start(): Promise<void> {
-    const browser = await this.#options.launch();
-    this.#browser = browser;
-    void browser.ended.then(reason => this.#lost(reason));
+    const engine = await this.#options.launch();
+    this.#engine = engine;
+    void engine.ended.then(reason => this.#lost(reason));
   }
 
   quit(): void {
@@ -80,19 +94,20 @@ export class ChromiumApp implements App {
   /** An orderly end: the browser writes its storage first. */
   async #end(): Promise<void> {
     this.#state = 'ended';
-    await this.#browser?.close();
+    await this.#engine?.close();
     this.exit(0);
   }
 
   async #lost(reason: string): Promise<void> {
     if (this.#state === 'ended') return;
-    this.#options.windows.loseBrowser();
+    this.#options.windows.loseEngine();
+    this.#browserLost.emit({ reason, recovered: await this.#startAgain() });
+  }
+
+  async #startAgain(): Promise<boolean> {
     const now = performance.now();
     this.#losses = [...this.#losses.filter(time => now - time < LOSS_WINDOW), now];
-    let recovered = false;
-    if (this.#losses.length <= LOSSES) {
-      recovered = await this.start().then(() => true, () => false);
-    }
-    this.#browserLost.emit({ reason, recovered });
+    if (this.#losses.length > LOSSES) return false;
+    return await this.start().then(() => true, () => this.#startAgain());
   }
 }
