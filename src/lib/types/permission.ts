@@ -20,6 +20,31 @@ export interface PolicyRequest {
   unclassifiedTool?: string;
 }
 
+/** What the permission policy of one turn is built from. */
+export interface PermissionPolicyOptions {
+  /** Relative paths start here. */
+  projectRoot: string;
+  mode: PermissionLevel;
+  /** How long an answer to a card counts. */
+  approvalTtlMs?: number;
+  /** Globs of protected files beside the default ones. */
+  protectedPathPatterns?: readonly string[];
+  /** Files and folders the user attached or supplied. */
+  allowedPaths?: readonly string[];
+  /** Folders for disposable work. */
+  scratchPaths?: readonly string[];
+  /** Exactly the files and folders this session made. */
+  agentCreatedPaths?: Iterable<string>;
+  /** Folders the session owns outright. */
+  workspaceRoots?: readonly string[];
+  /** Only attached files may be read without asking. */
+  restrictToAllowed?: boolean;
+  sensitiveFileProtectionEnabled?: boolean;
+  now?: () => number;
+  /** Whether a path is a link, whose target could lie anywhere. Asks the file system by default. */
+  isLink?: (path: string) => boolean;
+}
+
 export type PermissionVerdict = PermissionLevel | 'ask';
 
 export interface PermissionDecision {
