@@ -1,4 +1,5 @@
 import { parse, stringify } from 'devalue';
+import type { KeyChord, KeyInput } from './key-chords.ts';
 
 /** What a window's page is given before any of its scripts run; the page half of the bridge takes it away. */
 export interface BridgeSeed {
@@ -19,7 +20,7 @@ export type FromPage =
   | { readonly kind: 'ready' }
   | { readonly kind: 'invoke'; readonly id: number; readonly channel: string; readonly args: readonly unknown[] }
   | { readonly kind: 'send'; readonly channel: string; readonly args: readonly unknown[] }
-  | { readonly kind: 'key'; readonly input: KeyPress }
+  | { readonly kind: 'key'; readonly input: KeyInput }
   | { readonly kind: 'open'; readonly url: string }
   /** Where on disk is the file that the page keeps under this number? */
   | { readonly kind: 'path'; readonly id: number }
@@ -31,30 +32,9 @@ export type ToPage =
   | { readonly kind: 'event'; readonly channel: string; readonly args: readonly unknown[] }
   | { readonly kind: 'result'; readonly id: number; readonly value: unknown }
   | { readonly kind: 'failure'; readonly id: number; readonly message: string }
-  | { readonly kind: 'withhold'; readonly chords: readonly Chord[] }
+  | { readonly kind: 'withhold'; readonly chords: readonly KeyChord[] }
   | { readonly kind: 'path'; readonly id: number; readonly path: string }
   | { readonly kind: 'side-road'; readonly address: string };
-
-export interface Chord {
-  readonly key?: string;
-  readonly code?: string;
-  readonly control?: boolean;
-  readonly shift?: boolean;
-  readonly alt?: boolean;
-  readonly meta?: boolean;
-}
-
-export interface KeyPress {
-  readonly type: 'keyDown' | 'keyUp';
-  readonly key: string;
-  readonly code: string;
-  readonly control: boolean;
-  readonly shift: boolean;
-  readonly alt: boolean;
-  readonly meta: boolean;
-  readonly repeat: boolean;
-  readonly withheld: boolean;
-}
 
 /** Byte arrays beyond this size are kept out of the text. */
 const INLINE_BYTES = 16 * 1024;

@@ -1,15 +1,15 @@
-import type { Chord, KeyPress } from '../lib/wire.ts';
+import { matchesChord, type KeyChord, type KeyInput } from '../lib/key-chords.ts';
 
 export interface PageGuard {
-  withhold(chords: readonly Chord[]): void;
+  withhold(chords: readonly KeyChord[]): void;
 }
 
 /**
  * Keeps the browser under the page from acting on its own: no shortcuts, menus, zoom or windows of its own.
  * Every key is reported before the page sees it.
  */
-export function guardPage(reportKey: (input: KeyPress) => void, openWindow: (url: string) => void): PageGuard {
-  let withheld: readonly Chord[] = [];
+export function guardPage(reportKey: (input: KeyInput) => void, openWindow: (url: string) => void): PageGuard {
+  let withheld: readonly KeyChord[] = [];
 
   function key(event: KeyboardEvent): void {
     if (!event.isTrusted) return;
@@ -45,19 +45,12 @@ export function guardPage(reportKey: (input: KeyPress) => void, openWindow: (url
   return { withhold: chords => { withheld = chords; } };
 }
 
-function describe(event: KeyboardEvent, withheld: readonly Chord[]): KeyPress {
+function describe(event: KeyboardEvent, withheld: readonly KeyChord[]): KeyInput {
   const input = {
     type: event.type === 'keydown' ? 'keyDown' : 'keyUp', key: event.key, code: event.code,
     control: event.ctrlKey, shift: event.shiftKey, alt: event.altKey, meta: event.metaKey, repeat: event.repeat,
   } as const;
-  return { ...input, withheld: withheld.some(chord => matches(chord, input)) };
-}
-
-function matches(chord: Chord, input: Omit<KeyPress, 'withheld'>): boolean {
-  const same = (wanted: string | undefined, actual: string): boolean => wanted?.toLowerCase() === actual.toLowerCase();
-  const modifiers = ['control', 'shift', 'alt', 'meta'] as const;
-  return (same(chord.key, input.key) || same(chord.code, input.code))
-    && modifiers.every(name => chord[name] === undefined || chord[name] === input[name]);
+  return { ...input, withheld: withheld.some(chord => matchesChord(chord, input)) };
 }
 
 /** Chords that edit text or move the caret; with any other one the browser may open a window, a tab or a dialog. */

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { AnsweredDialogs } from './answered-dialogs.ts';
 import { DialogUnavailableError, type Dialogs, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from './dialogs.ts';
 import { findDialogProgram } from './dialog-program.ts';
 import { chooseFile, PortalMissingError } from './file-portal.ts';
@@ -13,7 +14,9 @@ export interface DialogsOptions {
 }
 
 export function createDialogs({ answers, nativeIdOf, env = process.env }: DialogsOptions = {}): Dialogs {
-  return answers === undefined ? new NativeDialogs(env, nativeIdOf ?? (() => undefined)) : new AnsweredDialogs(answers);
+  if (answers === undefined) return new NativeDialogs(env, nativeIdOf ?? (() => undefined));
+  // Read anew each time, so that answers can be added while the program runs.
+  return new AnsweredDialogs(() => JSON.parse(readFileSync(answers, 'utf8')) as unknown);
 }
 
 /** The desktop's own choosers where it offers them, else those of a dialog program. */
@@ -58,45 +61,5 @@ class NativeDialogs implements Dialogs {
   /** Dialog programs answer "cancelled" where they cannot appear at all. */
   #requireDisplay(): void {
     if (!this.#env.DISPLAY && !this.#env.WAYLAND_DISPLAY) throw new DialogUnavailableError('A dialog cannot be shown, because there is no display.');
-  }
-}
-
-class AnsweredDialogs implements Dialogs {
-  readonly #file: string;
-  #given = 0;
-
-  constructor(file: string) {
-    this.#file = file;
-  }
-
-  async showOpen({ title }: OpenDialogOptions): Promise<readonly string[] | null> {
-    const answer = this.#next(title);
-    if (answer === null) return null;
-    const paths = Array.isArray(answer) ? answer : [answer];
-    if (!paths.every(path => typeof path === 'string')) throw this.#unfit(title, answer);
-    return paths;
-  }
-
-  async showSave({ title }: SaveDialogOptions): Promise<string | null> {
-    const answer = this.#next(title);
-    if (answer !== null && typeof answer !== 'string') throw this.#unfit(title, answer);
-    return answer;
-  }
-
-  async showMessage({ title }: MessageBoxOptions): Promise<number> {
-    const answer = this.#next(title);
-    if (typeof answer !== 'number') throw this.#unfit(title, answer);
-    return answer;
-  }
-
-  /** Read anew each time, so that answers can be added while the program runs. */
-  #next(title: string): unknown {
-    const answers: unknown = JSON.parse(readFileSync(this.#file, 'utf8'));
-    if (!Array.isArray(answers) || this.#given >= answers.length) throw new DialogUnavailableError(`${this.#file} holds no answer for the dialog "${title}".`);
-    return answers[this.#given++];
-  }
-
-  #unfit(title: string, answer: unknown): DialogUnavailableError {
-    return new DialogUnavailableError(`The answer ${JSON.stringify(answer)} does not fit the dialog "${title}".`);
   }
 }

@@ -1,28 +1,7 @@
+import type { KeyChord, KeyInput } from '../lib/key-chords.ts';
 import type { Unsubscribe, VetoableEvent } from './event.ts';
 
-/** Names follow the DOM's `KeyboardEvent`. */
-export interface KeyInput {
-  readonly type: 'keyDown' | 'keyUp';
-  readonly key: string;
-  readonly code: string;
-  readonly control: boolean;
-  readonly shift: boolean;
-  readonly alt: boolean;
-  readonly meta: boolean;
-  readonly repeat: boolean;
-  /** A withheld chord matched: the page did not see this key. */
-  readonly withheld: boolean;
-}
-
-/** Matches by `key` or `code`, in any case; a modifier that is left out does not matter. */
-export interface KeyChord {
-  readonly key?: string;
-  readonly code?: string;
-  readonly control?: boolean;
-  readonly shift?: boolean;
-  readonly alt?: boolean;
-  readonly meta?: boolean;
-}
+export type { KeyChord, KeyInput };
 
 export type PageGoneReason = 'clean-exit' | 'killed' | 'crashed' | 'oom';
 

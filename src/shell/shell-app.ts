@@ -1,7 +1,7 @@
 import type { App, AppPaths, BrowserLoss, Launch } from './app.ts';
 import type { VetoableEvent } from './event.ts';
 import { allows, Signal } from './signal.ts';
-import { SingleInstance } from './single-instance.ts';
+import type { SingleInstance } from './single-instance.ts';
 import type { AppWindow } from './windows.ts';
 
 /** One run of whatever draws the windows. */
@@ -27,6 +27,7 @@ export interface AppOptions {
   readonly version: string;
   readonly paths: AppPaths;
   readonly windows: WindowList;
+  readonly instance: Pick<SingleInstance, 'request' | 'release' | 'onLaunch'>;
   /** Starts an engine that is ready to show windows. */
   readonly launch: () => Promise<Engine>;
   readonly endProcess: (code: number) => void;
@@ -38,7 +39,7 @@ export class ShellApp implements App {
   readonly version: string;
   readonly paths: AppPaths;
   readonly #options: AppOptions;
-  readonly #instance: SingleInstance;
+  readonly onSecondInstance: App['onSecondInstance'];
   readonly #beforeQuit = new Signal<VetoableEvent>();
   readonly #windowAllClosed = new Signal();
   readonly #browserLost = new Signal<BrowserLoss>();
@@ -54,16 +55,12 @@ export class ShellApp implements App {
     this.version = options.version;
     this.paths = options.paths;
     this.#options = options;
-    this.#instance = new SingleInstance(options.paths.profile);
+    this.onSecondInstance = options.instance.onLaunch;
     options.windows.onAllClosed(() => { if (this.#state === 'running') this.#windowAllClosed.emit(); });
   }
 
-  get onSecondInstance(): App['onSecondInstance'] {
-    return this.#instance.onLaunch;
-  }
-
   requestSingleInstanceLock(launch: Launch): Promise<boolean> {
-    return this.#instance.request(launch);
+    return this.#options.instance.request(launch);
   }
 
   async start(): Promise<void> {
@@ -86,7 +83,7 @@ export class ShellApp implements App {
 
   exit(code = 0): void {
     this.#state = 'ended';
-    this.#instance.release();
+    this.#options.instance.release();
     // The browser ends by itself when this process does.
     this.#options.endProcess(code);
   }

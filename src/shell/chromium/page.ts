@@ -1,7 +1,8 @@
 import type { FromPage } from '../../lib/wire.ts';
 import type { IpcRegistry } from '../ipc-registry.ts';
+import { Navigation } from '../navigation.ts';
 import type { KeyChord, KeyInput, LoadFailure, NavigationEvent, PageContents, PageGone } from '../page-contents.ts';
-import { Signal, Vetoable } from '../signal.ts';
+import { Signal } from '../signal.ts';
 import type { Browser, BrowserPage } from './browser.ts';
 import type { Events } from './devtools-protocol.ts';
 import type { LoopbackServer } from './loopback-server.ts';
@@ -27,15 +28,6 @@ export interface PageOptions {
 interface Host extends BrowserPage {
   readonly browser: Browser;
   readonly watchdog: Watchdog;
-}
-
-class Navigation extends Vetoable implements NavigationEvent {
-  readonly url: string;
-
-  constructor(url: string) {
-    super();
-    this.url = url;
-  }
 }
 
 const TERMINATED = 15;

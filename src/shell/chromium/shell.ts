@@ -4,6 +4,7 @@ import { IpcRegistry } from '../ipc-registry.ts';
 import { createDialogs } from '../native-dialogs.ts';
 import type { ProtocolHandler } from '../protocol.ts';
 import { ShellApp } from '../shell-app.ts';
+import { SingleInstance } from '../single-instance.ts';
 import { Browser, type BrowserOptions } from './browser.ts';
 import { findBrowser } from './browser-program.ts';
 import { OFFSCREEN, UNTOUCHABLE, type Desktop } from './desktop.ts';
@@ -38,7 +39,9 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
   }
 
   return {
-    app: new ShellApp({ name, version, paths, windows, launch, endProcess: options.endProcess ?? (code => process.exit(code)) }),
+    app: new ShellApp({
+      name, version, paths, windows, launch, instance: new SingleInstance(paths.profile), endProcess: options.endProcess ?? (code => process.exit(code)),
+    }),
     windows,
     ipc,
     protocol: { handle: (_scheme, handler) => { answerFile = handler; } },

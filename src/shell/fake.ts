@@ -1,0 +1,357 @@
+import { matchesChord, type KeyChord, type KeyInput } from '../lib/key-chords.ts';
+import { decode, encode } from '../lib/wire.ts';
+import { AnsweredDialogs } from './answered-dialogs.ts';
+import type { AppPaths, Launch } from './app.ts';
+import { childUtilityProcesses } from './child-utility-process.ts';
+import type { VetoableEvent } from './event.ts';
+import type { Shell } from './index.ts';
+import { IpcRegistry } from './ipc-registry.ts';
+import { Navigation } from './navigation.ts';
+import type { LoadFailure, NavigationEvent, PageContents, PageGone } from './page-contents.ts';
+import type { ProtocolHandler } from './protocol.ts';
+import { ShellApp, type Engine, type WindowList } from './shell-app.ts';
+import { allows, Signal } from './signal.ts';
+import type { AppWindow, Bounds, WindowOptions, Windows } from './windows.ts';
+
+export interface FakeShellOptions {
+  readonly name?: string;
+  readonly version?: string;
+  readonly paths?: AppPaths;
+}
+
+/** A shell without a browser or a desktop; `contents.page` is the page's side of each window. */
+export class FakeShell implements Shell {
+  readonly ipc = new IpcRegistry();
+  readonly windows = new FakeWindows(this.ipc);
+  /** What dialogs answer, one after the other. */
+  readonly dialogAnswers: unknown[] = [];
+  readonly dialogs = new AnsweredDialogs(() => this.dialogAnswers);
+  readonly utilityProcess = childUtilityProcesses;
+  readonly protocol = { handle: (_scheme: 'appfile', handler: ProtocolHandler): void => { this.#answerFile = handler; } };
+  readonly app: ShellApp;
+  /** Set once the program has ended itself. */
+  exitCode: number | undefined;
+  readonly #launched = new Signal<Launch>();
+  #answerFile: ProtocolHandler = () => new Response(null, { status: 404 });
+  #loseEngine: (reason: string) => void = () => {};
+
+  constructor({ name = 'Fake', version = '0.0.0', paths = { app: '/app', profile: '/profile', pages: '/app/pages' } }: FakeShellOptions = {}) {
+    this.app = new ShellApp({
+      name, version, paths, windows: this.windows,
+      instance: { request: async () => true, release: () => {}, onLaunch: this.#launched.subscribe },
+      launch: async () => this.#startEngine(),
+      endProcess: code => { this.exitCode = code; },
+    });
+  }
+
+  /** Somebody starts the program once more. */
+  launchAgain(launch: Launch): void {
+    this.#launched.emit(launch);
+  }
+
+  loseBrowser(reason = 'The browser was ended by SIGKILL.'): void {
+    this.#loseEngine(reason);
+  }
+
+  /** What a page gets for an `appfile:` address. */
+  async fetchFile(url: string): Promise<Response> {
+    return await this.#answerFile(new Request(url));
+  }
+
+  #startEngine(): Engine {
+    const { promise: ended, resolve } = Promise.withResolvers<string>();
+    this.#loseEngine = resolve;
+    this.windows.useEngine();
+    return { ended, close: async () => resolve('closed') };
+  }
+}
+
+export class FakeWindows implements Windows, WindowList {
+  readonly #ipc: IpcRegistry;
+  readonly #allClosed = new Signal();
+  readonly onAllClosed = this.#allClosed.subscribe;
+  readonly #windows: FakeWindow[] = [];
+  #focused: FakeWindow | null = null;
+  #running = false;
+  #lastId = 0;
+
+  constructor(ipc: IpcRegistry) {
+    this.#ipc = ipc;
+  }
+
+  create(options: WindowOptions): FakeWindow {
+    const window = new FakeWindow(new FakePageContents(++this.#lastId, options, this.#ipc), options, this);
+    this.#windows.push(window);
+    if (this.#running) window.open();
+    return window;
+  }
+
+  all(): readonly FakeWindow[] {
+    return [...this.#windows];
+  }
+
+  focused(): FakeWindow | null {
+    return this.#focused;
+  }
+
+  useEngine(): void {
+    this.#running = true;
+    for (const window of this.#windows) window.open();
+  }
+
+  loseEngine(): void {
+    this.#running = false;
+    this.setFocused(null);
+    for (const { contents } of this.#windows) contents.unload();
+  }
+
+  setFocused(window: FakeWindow | null): void {
+    const before = this.#focused;
+    if (before === window) return;
+    this.#focused = window;
+    before?.focusLost.emit();
+    window?.focusGained.emit();
+  }
+
+  closed(window: FakeWindow): void {
+    this.#windows.splice(this.#windows.indexOf(window), 1);
+    if (this.#focused === window) this.setFocused(this.#windows.at(-1) ?? null);
+    if (!this.#windows.length) this.#allClosed.emit();
+  }
+}
+
+export class FakeWindow implements AppWindow {
+  readonly id: number;
+  readonly contents: FakePageContents;
+  readonly options: WindowOptions;
+  readonly focusGained = new Signal();
+  readonly focusLost = new Signal();
+  readonly #windows: FakeWindows;
+  readonly #boundsChanged = new Signal<Bounds>();
+  readonly #firstFrame = new Signal();
+  readonly #close = new Signal<VetoableEvent>();
+  readonly #closed = new Signal();
+  readonly onFocus = this.focusGained.subscribe;
+  readonly onBlur = this.focusLost.subscribe;
+  readonly onBoundsChanged = this.#boundsChanged.subscribe;
+  readonly onFirstFrame = this.#firstFrame.subscribe;
+  readonly onClose = this.#close.subscribe;
+  readonly onClosed = this.#closed.subscribe;
+  #normalBounds: Bounds;
+  #state: 'normal' | 'minimized' | 'maximized' = 'normal';
+  #visible: boolean;
+  #painted = false;
+
+  constructor(contents: FakePageContents, options: WindowOptions, windows: FakeWindows) {
+    const { x = 0, y = 0, width, height, show = true } = options;
+    this.id = contents.id;
+    this.contents = contents;
+    this.options = options;
+    this.#windows = windows;
+    this.#normalBounds = { x, y, width, height };
+    this.#visible = show;
+    contents.onLoaded(() => {
+      if (!this.#painted) this.#firstFrame.emit();
+      this.#painted = true;
+    });
+  }
+
+  isVisible(): boolean { return this.#visible && !this.isDestroyed(); }
+  isFocused(): boolean { return this.#windows.focused() === this; }
+  isMinimized(): boolean { return this.#state === 'minimized'; }
+  isMaximized(): boolean { return this.#state === 'maximized'; }
+  isDestroyed(): boolean { return this.contents.isDestroyed(); }
+  getNormalBounds(): Bounds { return this.#normalBounds; }
+  getBounds(): Bounds { return this.isMaximized() ? { x: 0, y: 0, width: 1920, height: 1080 } : this.#normalBounds; }
+
+  /** The browser has started, or started again. */
+  open(): void {
+    this.contents.load();
+    if (this.#visible) this.focus();
+  }
+
+  show(): void {
+    this.#visible = true;
+    this.focus();
+  }
+
+  hide(): void { this.#visible = false; }
+  focus(): void { if (!this.isDestroyed()) this.#windows.setFocused(this); }
+  minimize(): void { this.#place('minimized'); }
+  maximize(): void { this.#place('maximized'); }
+  restore(): void { this.#place('normal'); }
+  setBounds(bounds: Partial<Bounds>): void { this.#place('normal', { ...this.#normalBounds, ...bounds }); }
+
+  close(): void {
+    if (!this.isDestroyed() && allows(this.#close)) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.isDestroyed()) return;
+    this.contents.destroyed();
+    this.#windows.closed(this);
+    this.#closed.emit();
+  }
+
+  #place(state: 'normal' | 'minimized' | 'maximized', bounds = this.#normalBounds): void {
+    if (this.isDestroyed()) return;
+    this.#state = state;
+    this.#normalBounds = bounds;
+    this.#boundsChanged.emit(this.getBounds());
+  }
+}
+
+/** What a page's bridge offers, seen from the page. */
+export interface FakePage {
+  readonly arguments: readonly string[];
+  readonly platform: string;
+  invoke(channel: string, ...args: readonly unknown[]): Promise<unknown>;
+  send(channel: string, ...args: readonly unknown[]): void;
+  on(channel: string, listener: (...args: unknown[]) => void): () => void;
+  pathOf(file: File): string;
+}
+
+export class FakePageContents implements PageContents {
+  readonly id: number;
+  /** Calls what the page would call. */
+  readonly page: FakePage;
+  /** Every event that reached the page. */
+  readonly received: { readonly channel: string; readonly args: readonly unknown[] }[] = [];
+  readonly #ipc: IpcRegistry;
+  readonly #events = new Map<string, Signal<readonly unknown[]>>();
+  readonly #key = new Signal<KeyInput>();
+  readonly #loaded = new Signal();
+  readonly #loadFailed = new Signal<LoadFailure>();
+  readonly #navigate = new Signal<NavigationEvent>();
+  readonly #openWindow = new Signal<string>();
+  readonly #gone = new Signal<PageGone>();
+  readonly #unresponsive = new Signal();
+  readonly #responsive = new Signal();
+  readonly onKey = this.#key.subscribe;
+  readonly onLoaded = this.#loaded.subscribe;
+  readonly onLoadFailed = this.#loadFailed.subscribe;
+  readonly onNavigate = this.#navigate.subscribe;
+  readonly onOpenWindow = this.#openWindow.subscribe;
+  readonly onGone = this.#gone.subscribe;
+  readonly onUnresponsive = this.#unresponsive.subscribe;
+  readonly onResponsive = this.#responsive.subscribe;
+  #url: string;
+  #state: 'loading' | 'ready' | 'crashed' | 'destroyed' = 'loading';
+  #zoom = 1;
+  #withheld: readonly KeyChord[] = [];
+
+  constructor(id: number, { url, pageArguments = [] }: WindowOptions, ipc: IpcRegistry) {
+    this.id = id;
+    this.#url = url;
+    this.#ipc = ipc;
+    this.page = {
+      arguments: pageArguments,
+      platform: process.platform,
+      invoke: (channel, ...args) => this.#invoke(channel, args),
+      send: (channel, ...args) => ipc.deliver(channel, this.#event(), clone(args)),
+      on: (channel, listener) => this.#events.getOrInsertComputed(channel, () => new Signal()).subscribe(args => listener(...args)),
+      pathOf: () => '',
+    };
+  }
+
+  getURL(): string { return this.#url; }
+  isDestroyed(): boolean { return this.#state === 'destroyed'; }
+  isCrashed(): boolean { return this.#state === 'crashed'; }
+  isLoadingMainFrame(): boolean { return this.#state === 'loading'; }
+  getZoomFactor(): number { return this.#zoom; }
+  setZoomFactor(factor: number): void { this.#requireAlive(); this.#zoom = factor; }
+  openDevTools(): void { this.#requireAlive(); }
+  forceCrash(): void { this.#requireAlive(); this.crash(); }
+  withholdKeys(chords: readonly KeyChord[]): void { this.#withheld = chords; }
+
+  async capture(): Promise<Uint8Array> {
+    this.#requireAlive();
+    return new Uint8Array();
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (this.#state !== 'ready') return;
+    const copy = clone(args);
+    queueMicrotask(() => {
+      this.received.push({ channel, args: copy });
+      this.#events.get(channel)?.emit(copy);
+    });
+  }
+
+  reload(): void {
+    this.#requireAlive();
+    this.load();
+  }
+
+  load(): void {
+    this.#state = 'loading';
+    queueMicrotask(() => {
+      if (this.#state !== 'loading') return;
+      this.#state = 'ready';
+      this.#loaded.emit();
+    });
+  }
+
+  unload(): void {
+    if (this.#state !== 'destroyed') this.#state = 'loading';
+  }
+
+  destroyed(): void {
+    this.#state = 'destroyed';
+  }
+
+  /** The page's process ends. */
+  crash(gone: PageGone = { reason: 'crashed', exitCode: 139 }): void {
+    this.#state = 'crashed';
+    this.#gone.emit(gone);
+  }
+
+  failToLoad(message: string): void {
+    this.#loadFailed.emit({ url: this.#url, message });
+  }
+
+  setResponsive(responsive: boolean): void {
+    (responsive ? this.#responsive : this.#unresponsive).emit();
+  }
+
+  /** Presses a key; true when the page got to see it. */
+  press(key: string, modifiers: Partial<Omit<KeyInput, 'key' | 'withheld'>> = {}): boolean {
+    const input = { type: 'keyDown' as const, code: '', control: false, shift: false, alt: false, meta: false, repeat: false, ...modifiers, key };
+    const withheld = this.#withheld.some(chord => matchesChord(chord, input));
+    this.#key.emit({ ...input, withheld });
+    return !withheld;
+  }
+
+  /** The page follows a link to another document. */
+  navigate(url: string): void {
+    const event = new Navigation(url);
+    this.#navigate.emit(event);
+    if (event.defaultPrevented || !url.startsWith('file:')) return;
+    this.#url = url;
+    this.load();
+  }
+
+  /** The page opens a link in a new window. */
+  openLink(url: string): void {
+    this.#openWindow.emit(url);
+  }
+
+  async #invoke(channel: string, args: readonly unknown[]): Promise<unknown> {
+    try {
+      return clone([await this.#ipc.invoke(channel, this.#event(), clone(args))])[0];
+    } catch (error) {
+      throw new Error(error instanceof Error ? error.message : String(error), { cause: error });
+    }
+  }
+
+  #event(): { sender: PageContents; senderFrame: { url: string; parent: null } } {
+    return { sender: this, senderFrame: { url: this.#url, parent: null } };
+  }
+
+  #requireAlive(): void {
+    if (this.#state === 'destroyed') throw new Error('The page was destroyed');
+  }
+}
+
+/** Values cross as they do between a page and the main process. */
+const clone = (values: readonly unknown[]): unknown[] => decode(encode(values)) as unknown[];
