@@ -2,13 +2,15 @@ import { EngineUnit } from './engine-unit.ts';
 
 /** What the user is doing. */
 export class ChatEngineMessages extends EngineUnit {
-  noteUserActivity(): void {
+  /** The countdowns of open cards start anew. */
+  touchUserActivity(): void {
     this.host.state.lastUserActivityAt = Date.now();
     for (const card of this.host.pendingQuestions.values()) this.host.units.questions.schedulePendingQuestion(card);
   }
 
-  /** Steers that can still be taken back open no turn. */
-  heldSteerMessageIds(): Set<string> {
-    return new Set([...this.host.state.heldSteers.values()].map(({ userMessageId }) => userMessageId));
+  /** Messages that may still be taken back, and so open no turn. */
+  heldSteerMessageIds(threadId: string): Set<string> {
+    const held = [...this.host.state.heldSteers.values()].filter(({ conversationId }) => conversationId === threadId);
+    return new Set(held.map(({ userMessageId }) => userMessageId));
   }
 }

@@ -1,77 +1,99 @@
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
-import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
 import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { EngineUnit } from './engine-unit.ts';
-import { notAvailable } from './not-available.ts';
+import {
+  awaitInactiveResumeIdleFinalization, awaitSessionIdleFinalization, awaitSessionIdleFinalizationWithin, handleSessionIdleSignal,
+} from './idle-signals.ts';
+import {
+  activeSessionCount, engineDrivenSessions, reconcileUnverifiedWork, sessionAwaitsUserInput, workingSessionCount,
+} from './session-activity.ts';
+import { waitForSessionCompletion } from './session-completion.ts';
+import { onSessionError } from './session-errors.ts';
+import {
+  dismissSessionError, getSessionStatus, markSessionWorking, moveSessionToNewHost, publishWorkingNote, restoredRetryWaitStatus, retireSessionState,
+} from './session-status.ts';
+import type { SessionMove } from './session-status.ts';
 import {
   clearSessionWatchdog, failStalledSession, failWatchedSession, fireSessionWatchdog, resetSessionWatchdog, silentStallElapsedMs,
 } from './session-watchdog.ts';
 
 /** What every session is doing, from its first turn to its retirement. */
 export class ChatEngineTurnsSessions extends EngineUnit {
-  async getSessionStatus(_projectId: string, _threadId: string): Promise<SessionStatus | null> {
-    throw notAvailable('The status of a session');
+  getSessionStatus(projectId: string, threadId: string): Promise<SessionStatus | null> {
+    return getSessionStatus(this.host, projectId, threadId);
   }
 
-  restoredRetryWaitStatus(_thread: Thread, _threadId: string): SessionStatus {
-    throw notAvailable('The status of a session');
+  restoredRetryWaitStatus(thread: Thread, threadId: string): SessionStatus {
+    return restoredRetryWaitStatus(this.host, thread, threadId);
   }
 
-  markSessionWorking(_sessionId: string): void {
-    throw notAvailable('The status of a session');
+  markSessionWorking(sessionId: string): void {
+    markSessionWorking(this.host, sessionId);
   }
 
   /** One line about work done before the harness runs. */
-  publishWorkingNote(_sessionId: string, _note: string): void {
-    throw notAvailable('The status of a session');
+  publishWorkingNote(sessionId: string, note: string): void {
+    publishWorkingNote(this.host, sessionId, note);
   }
 
-  async dismissSessionError(_projectId: string, _threadId: string, _sessionId?: string): Promise<void> {
-    throw notAvailable('Dismissing an error');
+  dismissSessionError(projectId: string, threadId: string, sessionId?: string): Promise<void> {
+    return dismissSessionError(this.host, projectId, threadId, sessionId);
   }
 
-  /** Forgets everything kept for the session. */
-  retireSessionState(_sessionId: string): void {
-    throw notAvailable('Retiring a session');
+  retireSessionState(sessionId: string): void {
+    retireSessionState(this.host, sessionId);
   }
 
-  /** A turn ended with a failure. Never rejects. */
-  async onSessionError(
-    _sessionId: string, _error?: string, _retryScheduled = false, _errorDetail?: string, _deferToLiveDriver = true,
-  ): Promise<void> {
-    throw notAvailable('Ending a failed turn');
+  moveSessionToNewHost(projectId: string, threadId: string): Promise<SessionMove> {
+    return moveSessionToNewHost(this.host, projectId, threadId);
   }
 
-  /** Finalises the session's turn, once. */
-  handleSessionIdleSignal(_sessionId: string): void {
-    throw notAvailable('Ending a turn');
+  onSessionError(sessionId: string, error?: string, retryScheduled = false, errorDetail?: string, deferToLiveDriver = true): Promise<void> {
+    return onSessionError(this.host, sessionId, { error, retryScheduled, errorDetail, deferToLiveDriver });
   }
 
-  async awaitSessionIdleFinalization(sessionId: string): Promise<void> {
-    await this.host.state.sessionIdleFinalizations.get(sessionId);
+  handleSessionIdleSignal(sessionId: string): void {
+    handleSessionIdleSignal(this.host, sessionId);
+  }
+
+  awaitSessionIdleFinalization(sessionId: string): Promise<void> {
+    return awaitSessionIdleFinalization(this.host, sessionId);
   }
 
   /** False when it took longer; rethrows its failure. */
-  async awaitSessionIdleFinalizationWithin(_sessionId: string, _timeoutMs: number): Promise<boolean> {
-    throw notAvailable('Ending a turn');
+  awaitSessionIdleFinalizationWithin(sessionId: string, timeoutMs: number): Promise<boolean> {
+    return awaitSessionIdleFinalizationWithin(this.host, sessionId, timeoutMs);
   }
 
-  async awaitInactiveResumeIdleFinalization(_card: PendingQuestion): Promise<void> {
-    throw notAvailable('Ending a turn');
+  awaitInactiveResumeIdleFinalization(card: PendingQuestion): Promise<void> {
+    return awaitInactiveResumeIdleFinalization(this.host, card);
   }
 
-  /** The structured output of the session's turn. Without a time-out it waits as long as the turn takes. */
-  async waitForSessionCompletion(
-    _sessionId: string, _timeoutMs: number | null = 180_000, _label = 'Agent session', _errorFactory?: (message: string) => Error,
-  ): Promise<unknown> {
-    throw notAvailable('Waiting for a turn');
+  waitForSessionCompletion(sessionId: string, timeoutMs?: number | null, label?: string, errorFactory?: () => Error): Promise<unknown> {
+    return waitForSessionCompletion(this.host, sessionId, { timeoutMs, label, errorFactory });
   }
 
-  /** A card or a retry keeps the session waiting. */
-  sessionAwaitsUserInput(_sessionId: string): boolean {
-    throw notAvailable('The status of a session');
+  engineDrivenSessions(): Set<string> {
+    return engineDrivenSessions(this.host);
+  }
+
+  activeSessionCount(): number {
+    return activeSessionCount(this.host);
+  }
+
+  workingSessionCount(): number {
+    return workingSessionCount(this.host);
+  }
+
+  sessionAwaitsUserInput(sessionId: string): boolean {
+    return sessionAwaitsUserInput(this.host, sessionId);
+  }
+
+  /** The number of sessions whose turn had ended unnoticed. */
+  reconcileUnverifiedWork(): Promise<number> {
+    return reconcileUnverifiedWork(this.host);
   }
 
   resetSessionWatchdog(sessionId: string): void {
@@ -96,10 +118,5 @@ export class ChatEngineTurnsSessions extends EngineUnit {
 
   silentStallElapsedMs(record: SessionRecord): number {
     return silentStallElapsedMs(record);
-  }
-
-  /** The driver that a session's events come from, which may be another than its harness's usual one. */
-  emittingDriver(_sessionId: string): AgentDriver | undefined {
-    return undefined;
   }
 }

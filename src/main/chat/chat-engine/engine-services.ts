@@ -1,3 +1,4 @@
+import type { AgentProviderIssueKind } from '../../../lib/provider-issue.ts';
 import type { AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
 import type { EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
@@ -8,6 +9,7 @@ import type { Project } from '../../../lib/types/project.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { EventTarget } from '../../ipc/renderer-delivery.ts';
+import type { BackgroundIo } from '../../system/background-io.ts';
 
 export interface EngineWindows {
   all(): readonly { contents: EventTarget }[];
@@ -114,7 +116,7 @@ export interface RetryRecord {
   harnessId: string;
   retryAt?: number;
   resetAt?: number;
-  issueKind: string;
+  issueKind: AgentProviderIssueKind;
   issueMessage: string;
   rawError?: string;
   attempt?: number;
@@ -157,6 +159,8 @@ export interface RemoteTurns {
   send(
     thread: Thread, settings: ThreadSettings, text: string, attachments: PromptAttachment[], userMessageId: string, context: string | undefined,
   ): Promise<AgentMessage>;
+  /** Rebuilds the live state of the thread after a restart. */
+  restore(thread: Thread): Promise<void>;
   dispose(): void;
 }
 
@@ -172,6 +176,8 @@ export interface EngineServices {
   projectFilesService?: ProjectFiles;
   agentProcesses?: AgentProcesses;
   harnessIdle?: HarnessIdle;
+  /** Reads long logs off the main thread. */
+  backgroundIo?: BackgroundIo;
   retryScheduler?: RetryScheduler;
   connectivity?: Connectivity;
   instances?: SiblingInstances;

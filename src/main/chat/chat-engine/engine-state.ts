@@ -1,9 +1,12 @@
+import { KeyedQueue } from '../../../lib/keyed-queue.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { PartTime } from '../../../lib/types/agent-message.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { StreamSlot } from './chat-engine-turns-stream.ts';
+import type { IdleWaiter } from './idle-signals.ts';
 import type { EngineServices } from './engine-services.ts';
+import type { TurnStreamEntry } from './turn-stream-cache.ts';
 
 /** A user's steer that can still be taken back. */
 export interface HeldSteer {
@@ -76,7 +79,7 @@ export interface EngineState extends EngineServices {
   /** By part id. */
   reasoningTimes: Map<string, Map<string, PartTime>>;
   sessionIdleFinalizations: Map<string, Promise<void>>;
-  sessionIdleFinalizationWaiters: Map<string, Promise<void>>;
+  sessionIdleFinalizationWaiters: Map<string, IdleWaiter[]>;
   sessionModelIds: Map<string, SessionModel>;
   /** False once the harness said that it does not hold the conversation. */
   sessionNativeHistory: Map<string, boolean>;
@@ -112,6 +115,10 @@ export interface EngineState extends EngineServices {
   // Streams and windows
   /** Log paths of deleted threads; later writes to them are dropped. */
   deletedTurnStreams: Set<string>;
+  /** By log path. */
+  turnStreamCache: Map<string, TurnStreamEntry>;
+  /** Reads of one log share its entry, so they take turns. */
+  turnStreamReads: KeyedQueue;
   pendingStreamBroadcasts: Map<string, StreamSlot>;
   streamBroadcastTimer: ReturnType<typeof setTimeout> | null;
   localRunSignature: string;
@@ -162,6 +169,8 @@ export function createEngineState(services: EngineServices): EngineState {
     openCodeDriverIsV2: false,
     openCodeHarnessSwapPending: false,
     deletedTurnStreams: new Set(),
+    turnStreamCache: new Map(),
+    turnStreamReads: new KeyedQueue(),
     pendingStreamBroadcasts: new Map(),
     streamBroadcastTimer: null,
     localRunSignature: '',

@@ -1,4 +1,5 @@
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import { withTimeout } from '../../../lib/timing.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
@@ -33,6 +34,14 @@ export function silentStallElapsedMs(record: SessionRecord): number {
   return Date.now() - (record.lastWorkEventAt ?? Date.now());
 }
 
-export async function probeSessionLiveness(_driver: AgentDriver, _record: SessionRecord, _sessionId: string): Promise<SessionLiveness> {
-  throw notAvailable('Asking a harness whether it works');
+const PROBE_TIMEOUT_MS = 15_000;
+
+/** The harness's own account, for drivers that can ask. One that fails or hangs is wedged. */
+export async function probeSessionLiveness(driver: AgentDriver, record: SessionRecord, sessionId: string): Promise<SessionLiveness> {
+  try {
+    const busy = await withTimeout(Promise.resolve(driver.isSessionBusy?.(record.projectPath, sessionId)), PROBE_TIMEOUT_MS, 'The harness did not answer.');
+    return busy ? 'busy' : 'idle';
+  } catch {
+    return 'wedged';
+  }
 }

@@ -1,7 +1,8 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { ToolPart } from '../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
+import { ChatEngineCapacityContinue } from './chat-engine-capacity-continue.ts';
 import { ChatEngineLifecycleBoot } from './chat-engine-lifecycle-boot.ts';
 import { ChatEngineLifecycleShutdown } from './chat-engine-lifecycle-shutdown.ts';
 import { ChatEngineLifecycle } from './chat-engine-lifecycle.ts';
@@ -32,15 +33,8 @@ export interface OptionalUnits {
   'assignment-workers'?: {
     observeChildSession(driverId: string, event: AgentEvent): void;
     stopThreadChildSessions(projectId: string, threadId: string): Promise<void>;
-  };
-  'capacity-continue'?: {
-    /** True keeps the failure from the user: a continuation is owed. */
-    claim(driverId: string, sessionId: string, error: string): boolean;
-    owed(sessionId: string): string | undefined;
-    clearOwed(sessionId: string): void;
-    succeed(sessionId: string): void;
-    clear(sessionId: string): void;
-    stripCapacityContinueErrors(messages: AgentMessage[]): void;
+    /** Whoever coordinates the thread hears that its turn failed. */
+    reportFailedSession(record: SessionRecord, turnId: string | undefined, error: string | undefined): Promise<void>;
   };
   'utilities-tools'?: {
     trackUnboundedToolWindow(record: SessionRecord, part: ToolPart): void;
@@ -75,6 +69,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     transcripts: new ChatEngineTranscripts(host),
     'messages-write': new ChatEngineMessagesWrite(host),
     'turns-steer': new ChatEngineTurnsSteer(host),
+    'capacity-continue': new ChatEngineCapacityContinue(host),
     'turns-send-prompt': new ChatEngineTurnsSendPrompt(host),
     'runtime-connectivity': new ChatEngineRuntimeConnectivity(host),
     permissions: new ChatEnginePermissions(host),

@@ -1,0 +1,65 @@
+import type {
+  PermissionAskedEvent, PermissionRepliedEvent, QuestionAskedEvent, QuestionResolvedEvent,
+} from '../../../lib/types/agent-event.ts';
+import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
+import type { ThreadStatus } from '../../../lib/thread-status.ts';
+import type { ChatEngine } from './chat-engine.ts';
+import { inBackground } from './turn-signals.ts';
+import type { EventSource } from './turn-signals.ts';
+
+// A request without a driver comes from another machine, whose own service lists and answers the card.
+
+export function handlePermissionAsked({ host, sessionId, driverId, driver, record }: EventSource, event: PermissionAskedEvent): void {
+  if (!driver) return showRemoteCard(host, sessionId, 'awaiting_approval', event);
+  const { permissions, turns } = host.units;
+  inBackground(host, 'Permission request failed', async () => {
+    try {
+      await permissions.handlePermissionAsked(driverId, event, driver);
+    } catch (error) {
+      // A request that nobody can answer would stop the harness for ever.
+      const card = host.state.pendingPermissions.get(event.permission.id);
+      if (card) permissions.dropPendingPermission(card);
+      const projectPath = record?.projectPath ?? turns.rootRecord(sessionId)?.projectPath ?? '';
+      await driver.replyPermission(projectPath, event.permission.id, 'reject', undefined, sessionId);
+      throw error;
+    }
+  });
+}
+
+/** The harness settled its own request. */
+export function handlePermissionReplied({ host, sessionId, driver }: EventSource, event: PermissionRepliedEvent): void {
+  if (!driver) return showRemoteCard(host, sessionId, 'executing', event);
+  const card = host.state.pendingPermissions.get(event.requestId);
+  // Without a timer an answer is on its way already, and closes the card itself.
+  if (card?.timer) {
+    host.units.permissions.dropPendingPermission(card);
+    resumeThread(host, card);
+  }
+  host.broadcast(event);
+}
+
+function resumeThread(host: ChatEngine, { session, resumeStatus }: PendingPermission): void {
+  if (session.ephemeral || host.units['turns-sessions'].sessionAwaitsUserInput(session.sessionId)) return;
+  inBackground(host, 'Thread status update failed', () => host.threadManager.setStatus(session.projectId, session.threadId, resumeStatus));
+}
+
+export function handleQuestionAsked({ host, sessionId, driverId, driver }: EventSource, event: QuestionAskedEvent): void {
+  if (!driver) return showRemoteCard(host, sessionId, 'awaiting_approval', event);
+  inBackground(host, 'Question failed', () => host.units['questions-ask'].handleQuestionAsked(driverId, event));
+}
+
+export function handleQuestionResolved({ host, sessionId, driver }: EventSource, event: QuestionResolvedEvent): void {
+  if (!driver) return showRemoteCard(host, sessionId, 'executing', event);
+  host.units.questions.finalizePendingQuestion(event.requestId, event.resolution, event.answers);
+}
+
+function showRemoteCard(
+  host: ChatEngine, sessionId: string, status: ThreadStatus,
+  event: PermissionAskedEvent | PermissionRepliedEvent | QuestionAskedEvent | QuestionResolvedEvent,
+): void {
+  host.broadcast(event);
+  const record = host.sessionRegistry.get(sessionId);
+  if (!record || record.ephemeral) return;
+  const read = status === 'awaiting_approval' ? { read: false } : {};
+  inBackground(host, 'Thread status update failed', () => host.threadManager.setStatus(record.projectId, record.threadId, status, read));
+}

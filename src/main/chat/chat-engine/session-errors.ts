@@ -1,0 +1,49 @@
+import type { ChatEngine } from './chat-engine.ts';
+import { probeSessionLiveness } from './session-watchdog.ts';
+import { captureFailedTurnTranscript } from './turn-rereads.ts';
+
+export interface SessionFailure {
+  error?: string;
+  /** The raw text behind `error`. */
+  errorDetail?: string;
+  retryScheduled?: boolean;
+  /** A harness that still works, or may resume, ends its turn itself. */
+  deferToLiveDriver?: boolean;
+}
+
+/** Ends a turn that failed: its work is kept, its checkpoint closed, and the thread tells why. Never rejects. */
+export async function onSessionError(host: ChatEngine, sessionId: string, failure: SessionFailure = {}): Promise<void> {
+  const { error, errorDetail, retryScheduled = false, deferToLiveDriver = true } = failure;
+  const record = host.sessionRegistry.get(sessionId);
+  if (!record || record.ephemeral) return;
+  const { projectId, threadId, driverId } = record;
+  const { state, units, threadManager } = host;
+  if (deferToLiveDriver) {
+    const driver = units.turns.sessionDriver(sessionId);
+    const liveness = driver?.isSessionBusy ? await probeSessionLiveness(driver, record, sessionId) : 'idle';
+    if (liveness === 'busy') return;
+    if (liveness !== 'wedged' && units.turns.driverHoldsTurn(sessionId, driverId)) {
+      host.log.dev('Provider failure deferred: the driver still holds the turn', { sessionId, driverId, error });
+      return;
+    }
+  }
+
+  state.pendingMemoryDecisions.delete(sessionId);
+  state.incompleteTurnRecoveryAttempts.delete(sessionId);
+  units['capacity-continue'].clear(sessionId);
+  await captureFailedTurnTranscript(host, record, sessionId);
+  try {
+    const thread = await threadManager.getThread(projectId, threadId);
+    // The user's stop, or a newer session, has settled the thread.
+    const owned = thread && (!thread.sessionId || thread.sessionId === sessionId) && !state.userAbortedSessions.has(sessionId);
+    const paused = retryScheduled || thread?.status === 'working-paused';
+    if (owned) await threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', { read: false, error, errorDetail });
+    const turnId = record.activeTurnId;
+    await units.transcripts.finishCheckpoint(sessionId, record, 'failed', error || 'Harness session failed');
+    if (!paused) await units['assignment-workers']?.reportFailedSession(record, turnId, error);
+  } catch (cause) {
+    host.log.error('session error recovery failed:', cause);
+  } finally {
+    await units.utilities?.cleanupTurnUtilities(sessionId);
+  }
+}
