@@ -1,3 +1,4 @@
+import type { TurnStreamRead } from '../../lib/types/turn-stream.ts';
 import type { PreparedIcon } from '../workspaces/prepare-icon.ts';
 import { entryUrl } from '../entry-url.ts';
 import { WorkerLane } from './worker-lane.ts';
@@ -20,6 +21,11 @@ export interface BackgroundJobs {
   'remove-trees': { request: { paths: string[]; force: boolean }; value: RemovedTrees };
   'project-icon': { request: { projectPath: string }; value: string | null };
   'prepare-icon': { request: { sourcePath: string }; value: PreparedIcon };
+  'turn-stream-tail': { request: { path: string; size: number; windowStartTs: number }; value: TurnStreamRead };
+  'turn-stream-range': {
+    request: { path: string; fromByte: number; size: number; windowStartTs?: number; windowEndTs?: number };
+    value: TurnStreamRead;
+  };
 }
 
 export type BackgroundJobKind = keyof BackgroundJobs;
@@ -39,6 +45,8 @@ const LANE_OF: Record<BackgroundJobKind, Lane> = {
   'remove-trees': 'purge',
   'project-icon': 'processing',
   'prepare-icon': 'processing',
+  'turn-stream-tail': 'interactive',
+  'turn-stream-range': 'interactive',
 };
 
 /** Three lanes, so that a slow purge never holds up a listing. */

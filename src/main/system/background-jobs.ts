@@ -18,6 +18,14 @@ export async function runBackgroundJob(request: BackgroundRequest): Promise<Back
       const { prepareIcon } = await import('../workspaces/prepare-icon.ts');
       return prepareIcon(request.sourcePath);
     }
+    case 'turn-stream-tail': {
+      const { fileTurnStreamSource, readTurnStreamTail } = await import('../chat/turn-stream-log.ts');
+      return readTurnStreamTail(fileTurnStreamSource(request.path), request.size, request.windowStartTs);
+    }
+    case 'turn-stream-range': {
+      const { fileTurnStreamSource, readTurnStreamLog } = await import('../chat/turn-stream-log.ts');
+      return readTurnStreamLog(fileTurnStreamSource(request.path), request.fromByte, request.size, request.windowStartTs, request.windowEndTs);
+    }
   }
 }
 

@@ -156,12 +156,19 @@ export interface SiblingInstances {
 export interface RemoteTurns {
   /** Whether the thread's turns run there through a service of their own. */
   remote(thread: Thread, settings?: ThreadSettings): boolean;
+  /** The thread's conversation as that machine holds it. */
+  messages(thread: Thread): Promise<AgentMessage[]>;
   send(
     thread: Thread, settings: ThreadSettings, text: string, attachments: PromptAttachment[], userMessageId: string, context: string | undefined,
   ): Promise<AgentMessage>;
   /** Rebuilds the live state of the thread after a restart. */
   restore(thread: Thread): Promise<void>;
   dispose(): void;
+}
+
+/** Brings the pictures of answers into the thread's own folder. */
+export interface GeneratedArtifacts {
+  synchronize(thread: Thread, projectPath: string, messages: readonly AgentMessage[]): Promise<{ messages: AgentMessage[]; changed: boolean }>;
 }
 
 export interface AccountUsageReader {
@@ -184,6 +191,7 @@ export interface EngineServices {
   /** Lets the other instances follow a conversation live. */
   eventBus?: { publishAgentEvent(event: EngineEvent): void };
   vantleChat?: RemoteTurns;
+  generatedArtifactService?: GeneratedArtifacts;
   openUsage?: AccountUsageReader;
   /** Keeps the device awake for an automatic retry; null forgets it. */
   updateRetryWakeWindow?: (sessionId: string, retryAt: number | null) => void;

@@ -1,7 +1,7 @@
 import { KeyedQueue } from '../../../lib/keyed-queue.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
-import type { PartTime } from '../../../lib/types/agent-message.ts';
+import type { ActivityStatus, PartTime } from '../../../lib/types/agent-message.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { StreamSlot } from './chat-engine-turns-stream.ts';
 import type { IdleWaiter } from './idle-signals.ts';
@@ -65,6 +65,8 @@ export interface EngineState extends EngineServices {
   activeCompactions: Set<string>;
   agentCreatedFiles: Map<string, Set<string>>;
   capacityContinues: Map<string, { attempts: number; owed?: string }>;
+  /** What their parent last said of them. */
+  childSessionActivityStatuses: Map<string, ActivityStatus>;
   childSessionOwners: Map<string, ChildSessionOwner>;
   completionWaiters: Map<string, CompletionWaiter>;
   ghostWorkingCandidates: Set<string>;
@@ -135,6 +137,7 @@ export function createEngineState(services: EngineServices): EngineState {
     activeCompactions: new Set(),
     agentCreatedFiles: new Map(),
     capacityContinues: new Map(),
+    childSessionActivityStatuses: new Map(),
     childSessionOwners: new Map(),
     completionWaiters: new Map(),
     ghostWorkingCandidates: new Set(),

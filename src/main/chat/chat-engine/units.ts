@@ -1,5 +1,6 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
-import type { ToolPart } from '../../../lib/types/agent-message.ts';
+import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { ChatEngineCapacityContinue } from './chat-engine-capacity-continue.ts';
@@ -18,6 +19,7 @@ import { ChatEngineQuestions } from './chat-engine-questions.ts';
 import { ChatEngineRuntimeConnectivity } from './chat-engine-runtime-connectivity.ts';
 import { ChatEngineRuntimeWorkflows } from './chat-engine-runtime-workflows.ts';
 import { ChatEngineThreadLifecycle } from './chat-engine-thread-lifecycle.ts';
+import { ChatEngineThreadsDelete } from './chat-engine-threads-delete.ts';
 import { ChatEngineThreadsTitle } from './chat-engine-threads-title.ts';
 import { ChatEngineTranscripts } from './chat-engine-transcripts.ts';
 import { ChatEngineTurnsDispatch } from './chat-engine-turns-dispatch.ts';
@@ -28,11 +30,28 @@ import { ChatEngineTurnsSteer } from './chat-engine-turns-steer.ts';
 import { ChatEngineTurnsStream } from './chat-engine-turns-stream.ts';
 import { ChatEngineTurns } from './chat-engine-turns.ts';
 
+/** Where the transcript of a child session is read. */
+export interface ChildSessionSource {
+  projectId: string;
+  threadId: string;
+  projectPath: string;
+  driverId: string;
+  accountId?: string;
+}
+
 /** Units that an installation may do without; their callers leave the feature out. */
 export interface OptionalUnits {
   'assignment-workers'?: {
     observeChildSession(driverId: string, event: AgentEvent): void;
     stopThreadChildSessions(projectId: string, threadId: string): Promise<void>;
+    /** Rejects for a session that is not of the thread. */
+    resolveChildSessionOwner(projectId: string, threadId: string, sessionId: string): Promise<ChildSessionSource>;
+    captureChildSession(
+      owner: ChildSessionSource, sessionId: string, driver: AgentDriver, options: { waitForFlush: boolean },
+    ): Promise<AgentMessage[]>;
+    subagentMessagesFromParentActivity(owner: ChildSessionSource, sessionId: string): Promise<AgentMessage[]>;
+    /** Messages that were not handed over yet. */
+    readCoordinatorHandoffQueue(projectId: string, threadId: string): Promise<{ items: readonly { id: string }[] }>;
     /** Whoever coordinates the thread hears that its turn failed. */
     reportFailedSession(record: SessionRecord, turnId: string | undefined, error: string | undefined): Promise<void>;
   };
@@ -56,6 +75,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     turns: new ChatEngineTurns(host),
     'turns-dispatch': new ChatEngineTurnsDispatch(host),
     'threads-title': new ChatEngineThreadsTitle(host),
+    'threads-delete': new ChatEngineThreadsDelete(host),
     'lifecycle-boot': new ChatEngineLifecycleBoot(host),
     'questions-ask': new ChatEngineQuestionsAsk(host),
     questions: new ChatEngineQuestions(host),
