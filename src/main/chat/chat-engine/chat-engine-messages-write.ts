@@ -27,7 +27,7 @@ export class ChatEngineMessagesWrite extends EngineUnit {
   ): Promise<AgentMessage> {
     const { chatAttachmentAllowlists } = this.host.state;
     chatAttachmentAllowlists.delete(threadId);
-    const stored = (await this.host.threadManager.loadMessageRecords(projectId, threadId)).find(({ id }) => id === messageId);
+    const stored = await this.#storedRecord(projectId, threadId, messageId);
     if (stored) return stored;
 
     const visible = dispatchOrigin === 'user' || presentation !== undefined || visiblePrompt;
@@ -53,6 +53,15 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     };
     await this.host.threadManager.upsertMessages(projectId, threadId, [message]);
     return message;
+  }
+
+  async #storedRecord(projectId: string, threadId: string, messageId: string): Promise<AgentMessage | undefined> {
+    const { threadManager } = this.host;
+    try {
+      return await threadManager.transcripts.loadMessageRecord(threadId, messageId);
+    } catch {
+      return (await threadManager.loadMessageRecords(projectId, threadId)).find(({ id }) => id === messageId);
+    }
   }
 
   /**

@@ -5,6 +5,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import type { TurnStreamRead } from '../../../lib/types/turn-stream.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
+import { forgetThreadStream, readTurnStreamOffThread } from './turn-stream-cache.ts';
 
 export interface ResumeOptions {
   /** The run was stopped on purpose to go on here, so an old stop mark or a busy session does not count. */
@@ -52,15 +53,13 @@ export class ChatEngineThreadLifecycle extends EngineUnit {
     throw notAvailable('Releasing the cards of a stopped thread');
   }
 
-  async readTurnStreamOffThread(
-    _path: string, _firstByte: number, _size: number, _windowStartTs?: number, _windowEndTs?: number,
-  ): Promise<TurnStreamRead> {
-    throw notAvailable('Reading a turn stream');
+  readTurnStreamOffThread(path: string, firstByte: number, size: number, windowStartTs?: number, windowEndTs?: number): Promise<TurnStreamRead> {
+    return readTurnStreamOffThread(this.host, path, firstByte, size, windowStartTs, windowEndTs);
   }
 
   /** Before a deleted thread's folder is removed. */
-  async forgetThreadStream(_projectId: string, _threadId: string): Promise<void> {
-    throw notAvailable('Forgetting a turn stream');
+  forgetThreadStream(projectId: string, threadId: string): Promise<void> {
+    return forgetThreadStream(this.host, projectId, threadId);
   }
 
   /** Never fails. */

@@ -44,7 +44,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const record = sessionRegistry.get(sessionId);
     const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
     const driver = units['turns-dispatch'].driverForRuntime(driverId, record?.accountId ?? thread.sessionAccountId);
-    const projectPath = record?.projectPath || await units.turns.resolveProjectPath(thread.projectId).catch(() => undefined);
+    const projectPath = record?.projectPath || await units['thread-lifecycle'].resolveThreadPath(thread.projectId, thread.id).catch(() => undefined);
     if (projectPath && driver?.trimSessionHistory) {
       const trimmed = await driver.trimSessionHistory(projectPath, sessionId, kept).catch((error: unknown) => {
         log.dev('Native history trim failed; discarding the session instead:', error);
@@ -53,6 +53,10 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       if (trimmed) return;
     }
 
+    // A harness that still works would go on changing files for a conversation that is gone.
+    if (projectPath && sessionStatuses.get(sessionId)?.state === 'working') {
+      await driver?.abort(projectPath, sessionId).catch((error: unknown) => log.dev('Stopping a session before its deletion failed:', error));
+    }
     sessionRegistry.delete(sessionId);
     sessionStatuses.delete(sessionId);
     state.planningSessions.delete(sessionId);

@@ -1,5 +1,6 @@
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
+import { finishCheckpoint } from './checkpoint-finish.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
 
@@ -28,8 +29,8 @@ export class ChatEngineTranscripts extends EngineUnit {
   }
 
   /** Never rejects; a checkpoint that could not be finished stays open. */
-  async finishCheckpoint(_sessionId: string, _record: SessionRecord | undefined, _status: 'completed' | 'failed', _failure?: string): Promise<void> {
-    throw notAvailable('Finishing a checkpoint');
+  finishCheckpoint(sessionId: string, record: SessionRecord | undefined, status: 'completed' | 'failed', failure?: string): Promise<void> {
+    return finishCheckpoint(this.host, sessionId, record, status, failure);
   }
 
   modelContextWindow(projectId: string, providerId?: string, modelId?: string): number | undefined {

@@ -1,6 +1,6 @@
 import type { AgentProviderIssueKind } from '../../../lib/provider-issue.ts';
 import type { AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
-import type { EngineEvent } from '../../../lib/types/agent-event.ts';
+import type { CheckpointUpdatedEvent, EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
 import type { AgentDriver, ProcessObserver, PromptAttachment } from '../../../lib/types/driver.ts';
@@ -29,18 +29,29 @@ export interface HarnessAccounts {
 export interface LiveForeignClaims {
   claimed: ReadonlyMap<string, number>;
   window: ReadonlyMap<string, number>;
-  claimants: ReadonlyMap<string, ReadonlySet<string>>;
+  /** Path to thread. */
+  claimants: ReadonlyMap<string, string>;
 }
 
+/** Tells the changes of one turn from those of others. */
 export interface CompleteTurnOptions {
-  changedPaths?: ReadonlySet<string>;
   changeSources?: ReadonlyMap<string, readonly ToolSource[]>;
-  rejectedChangeSources?: ReadonlyMap<string, ReadonlySet<string>>;
-  preciseChangedPaths?: ReadonlyMap<string, number>;
-  userTouchedPaths?: ReadonlySet<string>;
-  unboundedToolObserved?: boolean;
-  liveForeignClaims?: LiveForeignClaims;
+  /** Proven by the stored conversation. */
+  evidencedPaths?: ReadonlySet<string>;
+  /** Written by tools that name their targets. */
+  precisePaths?: ReadonlySet<string>;
+  /** Path to the earliest claim of another running turn. */
+  foreignPrecisePaths?: ReadonlyMap<string, number>;
+  /** Other running turns only saw these move. */
+  foreignWindowPaths?: ReadonlyMap<string, number>;
+  /** Path to the other thread. */
+  foreignClaimants?: ReadonlyMap<string, string>;
+  /** Another thread works in the project. */
+  contestedDiff?: boolean;
+  /** The thread and those that work for it. */
   ownThreadIds?: ReadonlySet<string>;
+  /** The user changed these. */
+  excludedPaths?: ReadonlySet<string>;
 }
 
 /** The file state around each turn. A checkpoint's id is its turn's. */
@@ -57,6 +68,8 @@ export interface TurnCheckpoints {
   markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null>;
   rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void>;
+  /** The paths that the stored conversation proves the running turn wrote. */
+  transcriptWriteEvidence(projectId: string, threadId: string, projectPath: string): Promise<ReadonlyMap<string, readonly ToolSource[]>>;
   getActive(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
@@ -150,6 +163,7 @@ export interface SiblingInstances {
   isRunOwnerAlive(pid: number): boolean;
   /** The set of running turns may have changed here. */
   publishTurnActivity(): void;
+  publishCheckpointUpdated(event: CheckpointUpdatedEvent): void;
 }
 
 /** Turns that run on another machine. */

@@ -1,6 +1,7 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
+import type { ToolSource } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { ChatEngineCapacityContinue } from './chat-engine-capacity-continue.ts';
@@ -59,6 +60,9 @@ export interface OptionalUnits {
     trackUnboundedToolWindow(record: SessionRecord, part: ToolPart): void;
     recordToolChangeSources(record: SessionRecord, part: ToolPart): void;
     scanLivePathsAfterTool(record: SessionRecord): Promise<void>;
+    closeUnboundedToolWindow(record: SessionRecord): void;
+    reassertTurnToolEvidence(record: SessionRecord, messages: readonly AgentMessage[]): void;
+    absorbTranscriptEvidence(record: SessionRecord, evidence: ReadonlyMap<string, readonly ToolSource[]>): void;
     hasInFlightTool(sessionId: string): boolean;
   };
   utilities?: {
