@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { Ipc, Shell } from '../../shell/index.ts';
 import { Database } from '../database/database.ts';
+import { ProjectFilesService } from '../editor/project-files-service.ts';
 import { ProjectManager } from '../engines/project-manager.ts';
 import { ScopeManager } from '../engines/scope-manager.ts';
 import { ThreadBranchSettler } from '../engines/thread-branch-settler.ts';
@@ -10,6 +11,7 @@ import { ThreadManager } from '../engines/thread-manager.ts';
 import { RepositoryService } from '../git/repository-service.ts';
 import { appRendererNavigationTargets } from '../ipc/app-documents.ts';
 import { createHandlerFunctions } from '../ipc/handler-context.ts';
+import { LocalDownloadNames } from '../ipc/handlers/file-handlers.ts';
 import { broadcastDeletionProgress } from '../ipc/handlers/project-handlers.ts';
 import { createPathScopes } from '../ipc/path-scopes.ts';
 import { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
@@ -64,10 +66,12 @@ export function createServices({ shell, root, pipeline }: ServiceOptions): Servi
   const threadManager = new ThreadManager(database, {
     configRoot: root,
     storage,
-    onChange: (thread) => threadBroadcast.broadcastThreadUpdate(thread),
+    onChange: (...change) => threadBroadcast.broadcastThreadUpdate(...change),
     onDraftChange: (...change) => threadBroadcast.sendThreadDraftUpdated(...change),
+    onDeleted: async (threads) => threads.forEach((thread) => threadBroadcast.broadcastThreadDeleted(thread)),
   });
   threadManager.transcripts.setTranscriptChangeListener((...thread) => threadBroadcast.broadcastThreadMessagesChanged(...thread));
+  pipeline.add('services', 'thread drafts', () => threadManager.flushDraftWrites());
   const threadCreation = new ThreadCreationCoordinator(Logger);
 
   const validator = new PrivilegedIpcValidator({
@@ -81,17 +85,19 @@ export function createServices({ shell, root, pipeline }: ServiceOptions): Servi
     isBusy: () => !projectDeletion.isIdle, incrementalVacuum: (pages) => database.incrementalVacuum(pages),
   });
   const projectDeletion = new ProjectDeletionQueue((job) => deleteProjectCascade(
-    { configRoot: root, backgroundIo, projectManager, scopeManager, threadManager, onFreedSpace: () => reclaimer.noteFreedSpace() },
+    { configRoot: root, backgroundIo, projectManager, projectFilesService, scopeManager, threadManager, onFreedSpace: () => reclaimer.noteFreedSpace() },
     job, (progress) => broadcastDeletionProgress(shell, progress),
   ));
   pipeline.add('services', 'space reclaimer', () => reclaimer.stop());
   const openWith = new OpenWithService();
 
-  new ProviderConnectionService({ windows: shell.windows, snapshot: database, readSignIn: readSignInStatus }).register(gatedIpc);
+  const projectFilesService = new ProjectFilesService({ projects: projectManager, backgroundIo });
+  const providerConnection = new ProviderConnectionService({ windows: shell.windows, snapshot: database, readSignIn: readSignInStatus });
+  providerConnection.register(gatedIpc);
   registerIpcHandlers({
     ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, privilegedIpc: validator,
     settingsFollowers: { windows: shell.windows },
-    projectManager, projectDeletion, scopeManager, openWith, repositoryService,
+    projectManager, projectDeletion, projectFilesService, scopeManager, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
     threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
     threadBranches: new ThreadBranchSettler({
       log: Logger,
@@ -114,7 +120,9 @@ export function createServices({ shell, root, pipeline }: ServiceOptions): Servi
       await Promise.all([storage.initialize(), trackStartupStep('database:init', () => database.init())]);
       await projectManager.ensureInboxProject();
     },
-    async startLateServices() {},
+    async startLateServices() {
+      await providerConnection.checkAll();
+    },
   };
 }
 

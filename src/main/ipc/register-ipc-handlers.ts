@@ -1,4 +1,5 @@
 import { registerConfigHandlers } from './handlers/config-handlers.ts';
+import { registerFileHandlers } from './handlers/file-handlers.ts';
 import { registerProjectHandlers } from './handlers/project-handlers.ts';
 import { registerScopeHandlers } from './handlers/scope-handlers.ts';
 import { registerSystemHandlers } from './handlers/system-handlers.ts';
@@ -11,6 +12,7 @@ const HANDLER_FAMILIES = [
   registerProjectHandlers,
   registerScopeHandlers,
   registerSystemHandlers,
+  registerFileHandlers,
   registerThreadHydrationHandlers,
   registerThreadHandlers,
 ] as const;

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { RunningApp, TestHome } from './running-app.ts';
+
+/** What a new user does first, in a real browser; the second start must look as the first one was left. */
+test('a folder, two threads, a name, a pin and half a message are still there after a restart', async () => {
+  using home = new TestHome();
+  const folder = home.makeFolder('ledger-api');
+  {
+    await using app = await RunningApp.start(home, { dialogAnswers: [[folder]] });
+    const { page } = app;
+    await page.getByRole('heading', { name: 'Open a folder to start' }).waitFor();
+    const agents = page.getByRole('region', { name: 'Agents on this machine' });
+    await agents.getByRole('listitem').filter({ hasText: /Claude Code.*\d+\.\d+\.\d+/ }).waitFor();
+    await app.screenshot('first-start');
+
+    await page.getByRole('button', { name: /^Open a folder/ }).click();
+    const project = page.getByRole('region', { name: 'ledger-api' });
+    await project.getByRole('button', { name: /New Thread$/ }).click();
+    await page.getByRole('button', { name: 'More', exact: true }).click();
+    await page.getByRole('menuitem', { name: /^Rename/ }).click();
+    await page.getByRole('textbox', { name: /title|name/i }).fill('Round invoice totals');
+    await page.keyboard.press('Enter');
+    const heading = page.getByRole('heading', { level: 1 });
+    await expect.poll(() => heading.textContent()).toContain('Round invoice totals');
+    await page.getByRole('button', { name: 'More', exact: true }).click();
+    await page.getByRole('menuitem', { name: 'Pin', exact: true }).click();
+
+    await project.getByRole('button', { name: 'New thread in ledger-api' }).click();
+    await expect.poll(() => heading.textContent()).toContain('New Thread');
+    await page.getByRole('textbox', { name: 'Message' }).fill('Totals are off by a cent when');
+    await app.screenshot('half-a-message');
+    expect(await app.stop()).toBe(0);
+  }
+  {
+    await using app = await RunningApp.start(home);
+    const { page } = app;
+    await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('Totals are off by a cent when');
+    expect(await page.getByRole('heading', { level: 1 }).textContent()).toContain('New Thread');
+    const threads = page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: /New Thread|Round invoice totals/ });
+    expect(await threads.allTextContents()).toEqual([expect.stringContaining('Round invoice totals'), expect.stringContaining('New Thread')]);
+    await app.screenshot('restarted');
+    expect(await app.stop()).toBe(0);
+  }
+});
