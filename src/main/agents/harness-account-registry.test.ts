@@ -1,0 +1,80 @@
+import { mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { HarnessAuthEntry } from '../../lib/types/harness.ts';
+import { StorageEngine } from '../storage/storage-engine.ts';
+import { HarnessAccountRegistry } from './harness-account-registry.ts';
+
+let root: string;
+let registry: HarnessAccountRegistry;
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'accounts-'));
+  registry = new HarnessAccountRegistry(new StorageEngine({ root }), { isAcpAgentId: (id) => id.startsWith('acp-') });
+});
+afterEach(() => rm(root, { recursive: true, force: true }));
+
+const exists = (path: string) => stat(path).then(() => true, () => false);
+const entry = (id: string, providerId: string, label = providerId): HarnessAuthEntry => ({ id, providerId, label, active: true });
+
+test('a turn is never left without an account, and never gets one of another provider', async () => {
+  expect(await registry.resolve('codex')).toMatchObject({ id: 'codex.default', label: 'Default', containerKind: 'legacy-default' });
+  const first = await registry.create('pi', 'anthropic', 'Anthropic');
+  expect((await registry.resolve('pi', 'gone')).id).toBe(first.id);
+  const second = await registry.create('pi', 'openai', 'OpenAI');
+  await expect(registry.resolve('pi', 'gone')).rejects.toThrow('The selected account no longer exists.');
+  expect((await registry.resolve('pi', 'tdl-local')).id).toBe(first.id);
+  expect((await registry.resolve('pi', 'pi.default')).containerKind).toBe('legacy-default');
+  await registry.setDefault(second.id);
+  expect((await registry.resolve('pi')).id).toBe(second.id);
+  expect((await registry.resolveForProvider('pi', 'anthropic', second.id)).id).toBe(first.id);
+  expect(await registry.resolveForProvider('pi', 'google', second.id)).toMatchObject({ id: 'pi.default', providerId: 'google' });
+});
+
+test('accounts have labels of their own per harness, and their credentials live and die with them', async () => {
+  const account = await registry.create('codex', '', 'codex');
+  expect(account.label).toBe('codex-1');
+  expect(registry.environment(account)).toEqual({ CODEX_HOME: join(root, 'harness-accounts', account.id) });
+  expect(Object.keys(registry.environment({ ...account, harnessId: 'opencode' }))).toHaveLength(5);
+  expect((await registry.adoptManagedCredential(account.id, 'openai', 'OpenAI')).label).toBe('OpenAI-1');
+  await registry.create('codex', 'openai', 'OpenAI', 'work');
+  await expect(registry.rename(account.id, 'WORK')).rejects.toThrow('An account named "WORK" already exists for this harness.');
+  expect((await registry.setHidden(account.id, true)).hidden).toBe(true);
+  expect(await registry.remove(account.id)).toBe(true);
+  expect(await exists(join(root, 'harness-accounts', account.id))).toBe(false);
+  expect(await registry.remove(account.id)).toBe(false);
+  await registry.create('acp-mine', 'acp-mine');
+  expect((await registry.list()).map(({ label }) => label)).toEqual(['work']);
+});
+
+test('a sign-in becomes an account over the folder the harness wrote into', async () => {
+  const pendingId = await registry.beginPending('claude-code');
+  expect(() => registry.pendingAccount('codex', pendingId)).toThrow('The pending account no longer exists.');
+  await writeFile(join(registry.containerPath(pendingId), 'credential'), 'kept');
+  await expect(registry.finalizePending(pendingId, 'TDL-local', 'Local')).rejects.toThrow('Custom base URL providers');
+  expect(await registry.finalizePending(pendingId, 'anthropic', 'Anthropic', ' ')).toMatchObject({ id: pendingId, label: 'Anthropic-1' });
+  expect(await exists(join(registry.containerPath(pendingId), 'credential'))).toBe(true);
+});
+
+test('the rows of a harness home follow its credentials and keep what the user set', async () => {
+  const [only] = await registry.reconcileLegacy('opencode', [entry('a', 'openai', 'OpenAI')]);
+  expect(only).toMatchObject({ id: 'opencode.default', label: 'OpenAI-1', isDefault: true });
+  await registry.rename('opencode.default', 'Mine');
+  const two = await registry.reconcileLegacy('opencode', [entry('b', 'openai'), entry('a', 'openai'), entry('tdl-x', 'tdl-x')]);
+  const mine = two.find(({ label }) => label === 'Mine');
+  expect(two).toHaveLength(2);
+  expect(mine).toMatchObject({ sourceId: 'a', createdAt: only?.createdAt });
+  expect(two.every(({ id }) => id.startsWith('opencode.default-'))).toBe(true);
+  const [left] = await registry.reconcileLegacy('opencode', [entry('a', 'openai')]);
+  expect(left).toMatchObject({ id: mine?.id, label: 'Mine' });
+});
+
+test('a list that cannot be understood is kept aside, and changes of two registries do not undo each other', async () => {
+  await writeFile(join(root, 'harness-accounts.json'), JSON.stringify({ schemaVersion: 2, accounts: [] }));
+  const other = new HarnessAccountRegistry(new StorageEngine({ root }));
+  expect(await other.list()).toEqual([]);
+  await Promise.all([registry.create('pi', 'openai'), other.create('pi', 'openai'), registry.create('pi', 'openai')]);
+  expect((await registry.list('pi')).map(({ label }) => label).toSorted()).toEqual(['openai-1', 'openai-2', 'openai-3']);
+  expect((await readdir(root)).some((name) => name.startsWith('harness-accounts.json.damaged'))).toBe(true);
+});

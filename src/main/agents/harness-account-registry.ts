@@ -1,0 +1,289 @@
+import { randomUUID } from 'node:crypto';
+import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
+import type { HarnessAccount, HarnessAuthEntry } from '../../lib/types/harness.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { JsonStore } from '../storage/json-store.ts';
+import type { JsonStoreStorage } from '../storage/json-store.ts';
+import { assertUniqueLabel, isGeneratedLabel, nextGeneratedLabel } from './account-labels.ts';
+import { legacyHarnessAccountId, reconciledLegacyAccounts } from './legacy-accounts.ts';
+import { linkMacosLoginKeychain } from './login-keychain.ts';
+
+export { legacyHarnessAccountId } from './legacy-accounts.ts';
+
+const DOCUMENT = 'harness-accounts.json';
+const CONTAINERS = 'harness-accounts';
+
+export interface AccountStorage extends JsonStoreStorage {
+  ensureDirectory(relativePath: string): Promise<void>;
+  remove(relativePath: string): Promise<void>;
+}
+
+export interface HarnessAccountRegistryOptions {
+  /** Agents the user added sign in through their own protocol. */
+  isAcpAgentId?: (harnessId: string) => boolean;
+  platform?: NodeJS.Platform;
+}
+
+/** Fields of later versions are kept as they are. */
+interface AccountDocument {
+  schemaVersion: 1;
+  accounts: HarnessAccount[];
+}
+
+interface PendingSignIn {
+  id: string;
+  harnessId: string;
+  /** Empty until the user has chosen. */
+  providerId: string;
+}
+
+/** The accounts each harness runs under, and where the credentials of each lie. */
+export class HarnessAccountRegistry {
+  readonly #storage: AccountStorage;
+  readonly #store: JsonStore<AccountDocument>;
+  readonly #isAcpAgentId: (harnessId: string) => boolean;
+  readonly #platform: NodeJS.Platform;
+  readonly #pending = new Map<string, PendingSignIn>();
+  readonly #repairedHomes = new Set<string>();
+
+  constructor(storage: AccountStorage, { isAcpAgentId = () => false, platform = process.platform }: HarnessAccountRegistryOptions = {}) {
+    this.#storage = storage;
+    this.#store = new JsonStore(storage, { path: DOCUMENT, parse: parseDocument, empty: () => ({ schemaVersion: 1, accounts: [] }), damaged: 'aside' });
+    this.#isAcpAgentId = isAcpAgentId;
+    this.#platform = platform;
+  }
+
+  /** Oldest first. */
+  async list(harnessId?: string): Promise<HarnessAccount[]> {
+    await this.#forgetAcpAccounts();
+    const { accounts } = await this.#store.read();
+    const rows = accounts.filter((row) => (harnessId === undefined || row.harnessId === harnessId) && !isReroruvCustomProviderId(row.providerId)).toSorted(byAge);
+    await this.#repairContainerHomes(rows);
+    return rows;
+  }
+
+  /** Makes the rows of the harness's own home what the harness says is signed in there. */
+  async reconcileLegacy(harnessId: string, entries: readonly HarnessAuthEntry[]): Promise<HarnessAccount[]> {
+    let own: HarnessAccount[] = [];
+    await this.#mutate((rows) => {
+      const isLegacy = (row: HarnessAccount) => row.harnessId === harnessId && row.containerKind === 'legacy-default';
+      const managed = rows.filter((row) => row.harnessId === harnessId && !isLegacy(row));
+      const legacy = reconciledLegacyAccounts({ harnessId, entries, managed, previous: rows.filter(isLegacy) });
+      own = [...managed, ...legacy].toSorted(byAge);
+      return [...rows.filter((row) => !isLegacy(row)), ...legacy];
+    });
+    return own;
+  }
+
+  async resolve(harnessId: string, accountId?: string): Promise<HarnessAccount> {
+    const rows = await this.list(harnessId);
+    const named = rows.find(({ id }) => id === accountId);
+    if (named) return named;
+    const asked = accountId && !isReservedAccountId(accountId) ? accountId : undefined;
+    if (asked === legacyHarnessAccountId(harnessId)) return harnessHomeAccount(harnessId);
+    const [first] = rows;
+    if (first && rows.length === 1) return first;
+    if (asked === undefined) return defaultAccountFor(rows) ?? harnessHomeAccount(harnessId);
+    throw new Error('The selected account no longer exists.');
+  }
+
+  /** Answers only with a credential of that provider. */
+  async resolveForProvider(harnessId: string, providerId?: string, accountId?: string): Promise<HarnessAccount> {
+    if (!providerId) return this.resolve(harnessId, accountId);
+    const rows = (await this.list(harnessId)).filter((row) => row.providerId === providerId);
+    return rows.find(({ id }) => id === accountId) ?? defaultAccountFor(rows) ?? harnessHomeAccount(harnessId, providerId);
+  }
+
+  /** The variables that point the account's harness at its credentials; none for the harness's own home. */
+  environment(account: Pick<HarnessAccount, 'id' | 'harnessId' | 'containerKind'>): Record<string, string> {
+    if (account.containerKind !== 'managed') return {};
+    const root = this.containerPath(account.id);
+    switch (account.harnessId) {
+      case 'pi': return { PI_CODING_AGENT_DIR: root };
+      case 'opencode': return {
+        XDG_CONFIG_HOME: `${root}/config`, XDG_DATA_HOME: `${root}/data`, XDG_STATE_HOME: `${root}/state`, XDG_CACHE_HOME: `${root}/cache`,
+        OPENCODE_CONFIG_DIR: `${root}/config/opencode`,
+      };
+      case 'codex': return { CODEX_HOME: root };
+      case 'claude-code': return { CLAUDE_CONFIG_DIR: root };
+      case 'muse': return { XDG_CONFIG_HOME: `${root}/config`, XDG_DATA_HOME: `${root}/data` };
+      case 'antigravity': return { HOME: root, USERPROFILE: root };
+      default: return {};
+    }
+  }
+
+  /** Where a managed account's harness keeps its credentials. */
+  containerPath(accountId: string): string {
+    return this.#storage.resolve(`${CONTAINERS}/${accountId}`);
+  }
+
+  // Sign-ins under way
+
+  /** Its container exists from now on, so that the harness can write the credential into it. */
+  async beginPending(harnessId: string, providerId = ''): Promise<string> {
+    const id = randomUUID();
+    await this.#ensureContainerHome({ id, harnessId });
+    this.#pending.set(id, { id, harnessId, providerId });
+    return id;
+  }
+
+  findPending(pendingId: string): Readonly<PendingSignIn> | undefined {
+    return this.#pending.get(pendingId);
+  }
+
+  pendingAccount(harnessId: string, pendingId: string): HarnessAccount {
+    const pending = this.#pending.get(pendingId);
+    if (pending?.harnessId !== harnessId) throw new Error('The pending account no longer exists.');
+    const now = Date.now();
+    return { ...pending, providerName: pending.providerId, label: '', containerKind: 'managed', createdAt: now, updatedAt: now };
+  }
+
+  /** Makes an account of a sign-in that was confirmed. */
+  async finalizePending(pendingId: string, providerId: string, providerName: string, label = ''): Promise<HarnessAccount> {
+    const pending = this.#pending.get(pendingId);
+    if (!pending) throw new Error('The pending account no longer exists.');
+    if (isReroruvCustomProviderId(providerId)) throw new Error('Custom base URL providers do not create authenticated accounts.');
+    const account = await this.create(pending.harnessId, providerId, providerName, label.trim() || undefined, pending.id);
+    this.#pending.delete(pendingId);
+    return account;
+  }
+
+  async discardPending(pendingId: string): Promise<void> {
+    if (this.#pending.delete(pendingId)) await this.#storage.remove(`${CONTAINERS}/${pendingId}`);
+  }
+
+  // Changes
+
+  async create(harnessId: string, providerId: string, providerName = providerId, label?: string, id: string = randomUUID()): Promise<HarnessAccount> {
+    const now = Date.now();
+    const account: HarnessAccount = {
+      id, harnessId, providerId, providerName, label: label?.trim() ?? '', containerKind: 'managed', createdAt: now, updatedAt: now,
+    };
+    await this.#mutate(async (rows) => {
+      account.label ||= nextGeneratedLabel(rows, harnessId, providerName);
+      assertUniqueLabel(rows, harnessId, account.label);
+      await this.#ensureContainerHome(account);
+      return [...rows, account];
+    });
+    return account;
+  }
+
+  setDefault(accountId: string): Promise<HarnessAccount> {
+    return this.#change(accountId, (account, rows) => {
+      for (const row of rows) {
+        if (row.harnessId === account.harnessId && row.providerId === account.providerId) delete row.isDefault;
+      }
+      account.isDefault = true;
+    });
+  }
+
+  rename(accountId: string, label: string): Promise<HarnessAccount> {
+    return this.#change(accountId, (account, rows) => {
+      assertUniqueLabel(rows, account.harnessId, label, accountId);
+      account.label = label;
+    });
+  }
+
+  setHidden(accountId: string, hidden: boolean): Promise<HarnessAccount> {
+    return this.#change(accountId, (account) => {
+      if (hidden) account.hidden = true;
+      else delete account.hidden;
+    });
+  }
+
+  /** Once it is known which provider the account's credential belongs to. */
+  adoptManagedCredential(accountId: string, providerId: string, providerName: string): Promise<HarnessAccount> {
+    return this.#change(accountId, (account, rows) => {
+      if (account.containerKind !== 'managed') throw new Error('Account not found.');
+      Object.assign(account, { providerId, providerName });
+      if (account.label === '' || isGeneratedLabel(account.label, account.harnessId)) {
+        account.label = nextGeneratedLabel(rows.filter((row) => row !== account), account.harnessId, providerName);
+      }
+    });
+  }
+
+  /** A managed account's credentials go with it; the harness's own home stays untouched. */
+  async remove(accountId: string): Promise<boolean> {
+    let removed = false;
+    await this.#mutate(async (rows) => {
+      const account = rows.find(({ id }) => id === accountId);
+      if (!account) return undefined;
+      if (account.containerKind === 'managed') await this.#storage.remove(`${CONTAINERS}/${account.id}`);
+      removed = true;
+      return rows.filter((row) => row !== account);
+    });
+    return removed;
+  }
+
+  async #change(accountId: string, change: (account: HarnessAccount, rows: readonly HarnessAccount[]) => void): Promise<HarnessAccount> {
+    const { accounts } = await this.#mutate((rows) => {
+      const account = rows.find(({ id }) => id === accountId);
+      if (!account) throw new Error('Account not found.');
+      change(account, rows);
+      account.updatedAt = Date.now();
+      return rows;
+    });
+    const changed = accounts.find(({ id }) => id === accountId);
+    if (!changed) throw new Error('Account not found.');
+    return { ...changed };
+  }
+
+  /** The rows are copies, so a change that fails leaves nothing behind. */
+  #mutate(change: (rows: HarnessAccount[]) => HarnessAccount[] | undefined | Promise<HarnessAccount[] | undefined>): Promise<AccountDocument> {
+    return this.#store.update(async (document) => {
+      const accounts = await change(document.accounts.map((row) => ({ ...row })));
+      return accounts && { ...document, accounts };
+    });
+  }
+
+  async #forgetAcpAccounts(): Promise<void> {
+    const isForeign = (row: HarnessAccount) => this.#isAcpAgentId(row.harnessId);
+    if (!(await this.#store.read()).accounts.some(isForeign)) return;
+    await this.#mutate((rows) => rows.filter((row) => !isForeign(row)));
+  }
+
+  async #ensureContainerHome({ id, harnessId }: Pick<HarnessAccount, 'id' | 'harnessId'>): Promise<void> {
+    await this.#storage.ensureDirectory(`${CONTAINERS}/${id}`);
+    if (harnessId === 'antigravity') await linkMacosLoginKeychain(this.containerPath(id), undefined, this.#platform);
+  }
+
+  /** Containers made before they were linked to the login keychain. */
+  async #repairContainerHomes(rows: readonly HarnessAccount[]): Promise<void> {
+    if (this.#platform !== 'darwin') return;
+    for (const row of rows) {
+      if (row.containerKind !== 'managed' || row.harnessId !== 'antigravity' || this.#repairedHomes.has(row.id)) continue;
+      this.#repairedHomes.add(row.id);
+      await this.#ensureContainerHome(row);
+    }
+  }
+}
+
+/** Usage of a custom provider is kept under the provider's id, which names no account. */
+function isReservedAccountId(accountId: string): boolean {
+  return isReroruvCustomProviderId(accountId);
+}
+
+/** The harness with whatever its own home holds. */
+function harnessHomeAccount(harnessId: string, providerId = ''): HarnessAccount {
+  return {
+    id: legacyHarnessAccountId(harnessId), harnessId, providerId, providerName: providerId || harnessId, label: 'Default', containerKind: 'legacy-default',
+    createdAt: 0, updatedAt: 0,
+  };
+}
+
+function defaultAccountFor(rows: readonly HarnessAccount[]): HarnessAccount | undefined {
+  return rows.find(({ isDefault }) => isDefault) ?? rows[0];
+}
+
+const byAge = (a: HarnessAccount, b: HarnessAccount): number => a.createdAt - b.createdAt;
+
+function parseDocument(value: unknown): AccountDocument {
+  if (!isRecord(value) || value.schemaVersion !== 1 || !Array.isArray(value.accounts)) throw new Error('The list of accounts has a form this version does not know');
+  const accounts = value.accounts.filter(isAccountRow).map((row) => ({ ...row, providerName: row.providerName || row.providerId }));
+  return { ...value, schemaVersion: 1, accounts };
+}
+
+function isAccountRow(value: unknown): value is HarnessAccount {
+  return isRecord(value) && ['id', 'harnessId', 'providerId', 'label'].every((field) => typeof value[field] === 'string')
+    && (value.containerKind === 'managed' || value.containerKind === 'legacy-default');
+}
