@@ -6,7 +6,10 @@ import type { SessionRecord } from './session.ts';
 
 /** One guarded action parked on the user. */
 export interface PendingPermission {
+  /** As the pages see it, under the card's own id. */
   request: PermissionRequest;
+  /** The id under which the harness waits for its answer. */
+  harnessRequestId: string;
   /** As registered when the request came. */
   session: SessionRecord;
   driverId: string;
@@ -15,6 +18,8 @@ export interface PendingPermission {
   policy: PermissionDecision;
   /** The thread's status once the card is settled. */
   resumeStatus: ThreadStatus;
+  /** An answer is on its way to the harness. */
+  settling?: boolean;
   timer?: ReturnType<typeof setTimeout>;
   /** Absent while the user is active and after settlement. */
   expiresAt?: number;

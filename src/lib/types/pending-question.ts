@@ -71,7 +71,10 @@ export interface McpSignInOutcome {
 
 /** One card on which a conversation waits for a person. Never persisted. */
 export interface PendingQuestion {
+  /** As the pages see it, under the card's own id. */
   request: PendingQuestionRequest;
+  /** The id under which the harness waits for its answer. */
+  harnessRequestId: string;
   driverId: string;
   projectPath: string;
   /** The card's full countdown. */

@@ -8,8 +8,11 @@ import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import type { CostStatus, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
+import type { EstimateModelCost } from '../../drivers/cli-session.ts';
 import type { EventTarget } from '../../ipc/renderer-delivery.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
+import type { CardServices, RemoteCards } from './card-services.ts';
 
 export interface EngineWindows {
   all(): readonly { contents: EventTarget }[];
@@ -180,6 +183,22 @@ export interface RemoteTurns {
   dispose(): void;
 }
 
+/** Every model attempt and what it cost. Nobody waits for its writes. */
+export interface UsageLedger {
+  /** An event that is known already is ignored. */
+  recordEvent(event: UsageEvent): void;
+  /** Takes the place of what is stored of the same turn and feature. */
+  recordReplacingEvent(event: UsageEvent): void;
+}
+
+/** What the app's own small model calls use. */
+export interface AuxiliaryUsageTally {
+  recordAuxiliaryUsage(
+    feature: UsageEventFeature, inputTokens: number, inputCharacters: number,
+    measurement: { outputTokens: number; costUsd?: number; costStatus: CostStatus },
+  ): void;
+}
+
 /** Brings the pictures of answers into the thread's own folder. */
 export interface GeneratedArtifacts {
   synchronize(thread: Thread, projectPath: string, messages: readonly AgentMessage[]): Promise<{ messages: AgentMessage[]; changed: boolean }>;
@@ -190,7 +209,7 @@ export interface AccountUsageReader {
 }
 
 /** Services the engine works with. One that is absent leaves its feature out. */
-export interface EngineServices {
+export interface EngineServices extends CardServices {
   windows: EngineWindows;
   projectManager: EngineProjects;
   accountRegistry?: HarnessAccounts;
@@ -204,8 +223,11 @@ export interface EngineServices {
   instances?: SiblingInstances;
   /** Lets the other instances follow a conversation live. */
   eventBus?: { publishAgentEvent(event: EngineEvent): void };
-  vantleChat?: RemoteTurns;
+  vantleChat?: RemoteTurns & RemoteCards;
   generatedArtifactService?: GeneratedArtifacts;
+  usageRepo?: UsageLedger;
+  estimateModelCost?: EstimateModelCost;
+  memoryService?: AuxiliaryUsageTally;
   openUsage?: AccountUsageReader;
   /** Keeps the device awake for an automatic retry; null forgets it. */
   updateRetryWakeWindow?: (sessionId: string, retryAt: number | null) => void;

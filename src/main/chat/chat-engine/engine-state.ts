@@ -1,8 +1,10 @@
 import { KeyedQueue } from '../../../lib/keyed-queue.ts';
+import { SingleFlight } from '../../../lib/single-flight.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ActivityStatus, PartTime } from '../../../lib/types/agent-message.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import { CardIds } from './card-ids.ts';
 import type { StreamSlot } from './chat-engine-turns-stream.ts';
 import type { IdleWaiter } from './idle-signals.ts';
 import type { EngineServices } from './engine-services.ts';
@@ -80,6 +82,8 @@ export interface EngineState extends EngineServices {
   preparedImplementationSessions: Set<string>;
   /** By part id. */
   reasoningTimes: Map<string, Map<string, PartTime>>;
+  /** By thread and account; callers of one moment share a session. */
+  sessionBindings: SingleFlight<string>;
   sessionIdleFinalizations: Map<string, Promise<void>>;
   sessionIdleFinalizationWaiters: Map<string, IdleWaiter[]>;
   sessionModelIds: Map<string, SessionModel>;
@@ -95,6 +99,7 @@ export interface EngineState extends EngineServices {
   workingStatusReconciliations: Map<string, Promise<void>>;
 
   // Cards
+  cardIds: CardIds;
   /** By request id. */
   pendingPermissions: Map<string, PendingPermission>;
   /** By `sessionId:callID`. */
@@ -150,6 +155,7 @@ export function createEngineState(services: EngineServices): EngineState {
     prefilledHistoryBoundaries: new Map(),
     preparedImplementationSessions: new Set(),
     reasoningTimes: new Map(),
+    sessionBindings: new SingleFlight(),
     sessionIdleFinalizations: new Map(),
     sessionIdleFinalizationWaiters: new Map(),
     sessionModelIds: new Map(),
@@ -160,6 +166,7 @@ export function createEngineState(services: EngineServices): EngineState {
     userAbortedSessions: new Set(),
     workingStatusReconciledAt: new Map(),
     workingStatusReconciliations: new Map(),
+    cardIds: new CardIds(),
     pendingPermissions: new Map(),
     pendingToolCreations: new Map(),
     chatAttachmentAllowlists: new Map(),

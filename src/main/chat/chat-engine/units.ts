@@ -1,6 +1,6 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
-import type { AgentDriver } from '../../../lib/types/driver.ts';
+import type { AgentMessage, MessageReference, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { AgentDriver, PromptAttachment } from '../../../lib/types/driver.ts';
 import type { ToolSource } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
@@ -40,6 +40,12 @@ export interface ChildSessionSource {
   accountId?: string;
 }
 
+/** A short conversation beside a thread, on a session of its own. */
+export interface SideChat {
+  id: string;
+  sessionId: string;
+}
+
 /** Units that an installation may do without; their callers leave the feature out. */
 export interface OptionalUnits {
   'assignment-workers'?: {
@@ -65,7 +71,22 @@ export interface OptionalUnits {
     absorbTranscriptEvidence(record: SessionRecord, evidence: ReadonlyMap<string, readonly ToolSource[]>): void;
     hasInFlightTool(sessionId: string): boolean;
   };
+  'temporary-chats'?: {
+    temporaryChatForSession(sessionId: string): SideChat | undefined;
+    /** Shows what the user said in a side chat. */
+    recordTemporaryDisplayMessage(
+      chatId: string, sessionId: string, messageId: string, text: string, attachments: readonly PromptAttachment[],
+      references: readonly MessageReference[], transportText?: string,
+    ): void;
+    refreshTemporaryChatExpiry(chat: SideChat): void;
+  };
+  'media-visual'?: {
+    /** Stops every description of an image for the session or the thread. */
+    abortImageDescriptorWork(sessionId: string, threadId?: string): Promise<void>;
+  };
   utilities?: {
+    /** Of the turn that runs now, so that a later one's is never released in its place. */
+    turnGatewayId(sessionId: string): string | undefined;
     cleanupTurnUtilities(sessionId: string, expectedGatewayId?: string): Promise<void>;
   };
 }
