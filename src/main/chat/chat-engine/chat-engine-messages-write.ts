@@ -10,6 +10,10 @@ import { recordDriverEvent } from './driver-event-log.ts';
 import type { ProjectPromptReference } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { persistStreamedTurnWork } from './streamed-work.ts';
+import {
+  recordAuxiliaryUsageEvent, recordEphemeralSessionUsage, recordEphemeralTurnUsage, recordMessageUsageEvent,
+} from './usage-events.ts';
+import type { AuxiliaryCall, EphemeralSession, EphemeralTurn } from './usage-events.ts';
 
 export type DispatchOrigin = 'user' | 'internal';
 export type TurnStreamOwner = Pick<SessionRecord, 'projectId' | 'threadId'> & Partial<Pick<SessionRecord, 'activeTurnId' | 'lastTurnId'>>;
@@ -101,9 +105,24 @@ export class ChatEngineMessagesWrite extends EngineUnit {
 
   /** Replaces the record of an earlier end of the same turn. */
   recordMessageUsageEvent(
-    _threadId: string, _thread: Thread | undefined, _parentTurnId: string | undefined, _message: AgentMessage,
-    _responses: readonly AgentMessage[], _failure?: string,
-  ): void {}
+    threadId: string, thread: Thread | undefined, parentTurnId: string | undefined, message: AgentMessage,
+    responses: readonly AgentMessage[], failure?: string,
+  ): void {
+    recordMessageUsageEvent(this.host, threadId, thread, parentTurnId, message, responses, failure);
+  }
+
+  recordEphemeralTurnUsage(turn: EphemeralTurn): void {
+    recordEphemeralTurnUsage(this.host, turn);
+  }
+
+  /** Never rejects. */
+  recordEphemeralSessionUsage(session: EphemeralSession): Promise<void> {
+    return recordEphemeralSessionUsage(this.host, session);
+  }
+
+  recordAuxiliaryUsageEvent(call: AuxiliaryCall): void {
+    recordAuxiliaryUsageEvent(this.host, call);
+  }
 }
 
 /** Readers find a line's time by the order of its members, so `ts` comes right behind `turnId`. */

@@ -25,7 +25,7 @@ export async function finishCheckpoint(
     tools?.reassertTurnToolEvidence(record, messages);
     const evidence = await readDurableEvidence(host, checkpointManager, record);
     if (record.unboundedWindowStart) tools?.closeUnboundedToolWindow(record);
-    await Promise.allSettled(record.pendingWindowScans ?? []);
+    await Promise.allSettled([...record.pendingWindowScans ?? []]);
     const options = await attributionOf(host, checkpointManager, record, evidence);
     if (isStale()) return;
 
