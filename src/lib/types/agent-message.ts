@@ -35,6 +35,7 @@ export interface MessageReference {
 
 export interface ProjectReference {
   path: string;
+  kind?: 'file' | 'directory';
 }
 
 /** A message whose id begins so was published by the app as an inline artifact. */
