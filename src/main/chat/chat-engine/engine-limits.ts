@@ -13,5 +13,6 @@ export const IDLE_PROJECT_GRACE_MS = 900_000;
 export const ORPHAN_SWEEP_INTERVAL_MS = 300_000;
 /** For the whole catalog probe of one driver. */
 export const CATALOG_DRIVER_BUDGET_MS = 30_000;
+export const CATALOG_PROBES = 4;
 /** A stream log of this size is compacted when it is read. */
 export const TURN_STREAM_COMPACT_BYTES = 8 * 1024 * 1024;

@@ -1,16 +1,18 @@
 import type { AgentProviderIssueKind } from '../../../lib/provider-issue.ts';
-import type { AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageReading, AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
 import type { CheckpointUpdatedEvent, EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
 import type { AgentDriver, ProcessObserver, PromptAttachment } from '../../../lib/types/driver.ts';
-import type { HarnessAccount } from '../../../lib/types/harness.ts';
+import type { AcpAgent, HarnessAccount } from '../../../lib/types/harness.ts';
 import type { Project } from '../../../lib/types/project.ts';
+import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { CostStatus, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
 import type { EstimateModelCost } from '../../drivers/cli-session.ts';
 import type { EventTarget } from '../../ipc/renderer-delivery.ts';
+import type { AcpAgentSource } from '../../providers/provider-connection.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
 import type { CardServices, RemoteCards } from './card-services.ts';
 
@@ -180,6 +182,8 @@ export interface RemoteTurns {
   ): Promise<AgentMessage>;
   /** Rebuilds the live state of the thread after a restart. */
   restore(thread: Thread): Promise<void>;
+  /** An account's quota as a harness there reports it. Never rejects. */
+  readAccountUsage(query: { vantleId?: string; harnessId: string; providerId: string; accountId: string }): Promise<AccountUsageTelemetry | undefined>;
   dispose(): void;
 }
 
@@ -204,8 +208,45 @@ export interface GeneratedArtifacts {
   synchronize(thread: Thread, projectPath: string, messages: readonly AgentMessage[]): Promise<{ messages: AgentMessage[]; changed: boolean }>;
 }
 
+/** An outside program that knows the quotas of many providers. */
 export interface AccountUsageReader {
-  readProviderUsage(providerId: string, environment: Record<string, string>): Promise<Partial<AccountUsageTelemetry> | undefined>;
+  /** The ids come most specific first. Never rejects. */
+  readProviderUsage(providerIds: readonly string[], accountKey?: string, environment?: Record<string, string>): Promise<AccountUsageReading | undefined>;
+}
+
+/** A provider the user added by its address, or one of a harness's own configuration. */
+export interface CustomProvider {
+  id: string;
+  harnessId: string;
+  baseURL: string;
+  headers?: Record<string, string>;
+  usagePath?: string;
+  usageFormat?: string;
+  /** Names its key in the vault. */
+  apiKeyRef?: string;
+}
+
+export interface CustomProviders {
+  getProvider(harnessId: string, providerId: string): Promise<CustomProvider | null | undefined>;
+  /** The key in the harness's own configuration. */
+  readNativeApiKey(harnessId: string, providerId: string): Promise<string | null | undefined>;
+}
+
+export interface CustomProviderUsage {
+  read(
+    providerId: string, harnessId: string, baseURL: string, usagePath: string, key?: string | null, headers?: Record<string, string>, format?: string,
+  ): Promise<AccountUsageReading | null | undefined>;
+}
+
+/** The agents the user added. */
+export interface AcpAgents extends AcpAgentSource {
+  ensureAcpAgentsLoaded(): Promise<void>;
+}
+
+/** The two protocols of OpenCode, which an update can change while the app runs. */
+export interface OpenCodeProtocols {
+  isV2Installed(): boolean;
+  createDriver(): AgentDriver;
 }
 
 /** Services the engine works with. One that is absent leaves its feature out. */
@@ -229,10 +270,15 @@ export interface EngineServices extends CardServices {
   estimateModelCost?: EstimateModelCost;
   memoryService?: AuxiliaryUsageTally;
   openUsage?: AccountUsageReader;
+  baseUrlProviders?: CustomProviders;
+  customProviderUsage?: CustomProviderUsage;
+  secretVault?: { resolve(reference: string): Promise<string> };
+  modelPricing?: { enrichMissingContext(catalogs: ProviderCatalog[]): Promise<ProviderCatalog[]> };
+  acpAgents?: AcpAgents;
   /** Keeps the device awake for an automatic retry; null forgets it. */
   updateRetryWakeWindow?: (sessionId: string, retryAt: number | null) => void;
-  /** Makes the driver of a user-added agent. */
-  acpDriverFactory?: (harnessId: string) => Promise<AgentDriver | undefined>;
-  /** Makes a harness's driver for a managed account. */
-  accountDriverFactory?: (harnessId: string, environment: Record<string, string>) => AgentDriver;
+  acpDriverFactory?: (agent: AcpAgent) => AgentDriver;
+  openCode?: OpenCodeProtocols;
+  /** Makes a harness's driver for a managed account; nothing for a harness without one. */
+  accountDriverFactory?: (harnessId: string, environment: Record<string, string>) => AgentDriver | undefined;
 }

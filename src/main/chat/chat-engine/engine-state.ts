@@ -1,13 +1,18 @@
+import type { HistoryTailSummary } from '../../../lib/history-recap.ts';
 import { KeyedQueue } from '../../../lib/keyed-queue.ts';
 import { SingleFlight } from '../../../lib/single-flight.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ActivityStatus, PartTime } from '../../../lib/types/agent-message.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import { createWorkQueue } from '../../../lib/work-queue.ts';
+import type { WorkQueue } from '../../../lib/work-queue.ts';
 import { CardIds } from './card-ids.ts';
 import type { StreamSlot } from './chat-engine-turns-stream.ts';
 import type { IdleWaiter } from './idle-signals.ts';
+import { CATALOG_PROBES } from './engine-limits.ts';
 import type { EngineServices } from './engine-services.ts';
+import type { ProviderCatalogSnapshot } from './provider-catalog-snapshot.ts';
 import type { TurnStreamEntry } from './turn-stream-cache.ts';
 
 /** A user's steer that can still be taken back. */
@@ -46,6 +51,8 @@ export interface ParkedSessionReplay {
   boundary: string | null;
   /** Also for the turns after the next. */
   repeat: boolean;
+  /** The text made of it, and the budget it was made for. */
+  rendered?: { text: string; budget: number };
 }
 
 export interface SessionModel {
@@ -78,7 +85,8 @@ export interface EngineState extends EngineServices {
   parkedSessionReplay: Map<string, ParkedSessionReplay>;
   pendingMemoryDecisions: Map<string, PendingMemoryDecision>;
   planningSessions: Set<string>;
-  prefilledHistoryBoundaries: Map<string, { messageId: string; delivered: boolean }>;
+  /** What sessions that were filled with the newest messages only are missing. */
+  prefilledHistoryBoundaries: Map<string, { summary: HistoryTailSummary; delivered: boolean }>;
   preparedImplementationSessions: Set<string>;
   /** By part id. */
   reasoningTimes: Map<string, Map<string, PartTime>>;
@@ -113,9 +121,15 @@ export interface EngineState extends EngineServices {
   catalogFingerprints: Map<string, string>;
   /** By project id. */
   providerCache: Map<string, ProviderCatalog[]>;
-  sharedProviderCatalog: { catalogs: ProviderCatalog[]; discoveredAt: number } | null;
+  sharedProviderCatalog: ProviderCatalogSnapshot | null;
   providerDiscovery: Promise<ProviderCatalog[]> | null;
   catalogInvalidationInFlight: Promise<void> | null;
+  /** For changes that came while one runs. */
+  nextCatalogInvalidation: Promise<void> | null;
+  /** Lets few harnesses list their models at a time. */
+  catalogProbeQueue: WorkQueue;
+  /** Harnesses that restart once none of their sessions is busy. */
+  deferredHarnessRestarts: Set<string>;
   openCodeDriverIsV2: boolean;
   openCodeHarnessSwapPending: boolean;
 
@@ -176,6 +190,9 @@ export function createEngineState(services: EngineServices): EngineState {
     sharedProviderCatalog: null,
     providerDiscovery: null,
     catalogInvalidationInFlight: null,
+    nextCatalogInvalidation: null,
+    catalogProbeQueue: createWorkQueue(CATALOG_PROBES),
+    deferredHarnessRestarts: new Set(),
     openCodeDriverIsV2: false,
     openCodeHarnessSwapPending: false,
     deletedTurnStreams: new Set(),

@@ -15,6 +15,7 @@ import { ChatEnginePermissions } from './chat-engine-permissions.ts';
 import { ChatEngineProcesses } from './chat-engine-processes.ts';
 import { ChatEngineProvidersAccounts } from './chat-engine-providers-accounts.ts';
 import { ChatEngineProvidersCatalog } from './chat-engine-providers-catalog.ts';
+import { ChatEngineProvidersHarness } from './chat-engine-providers-harness.ts';
 import { ChatEngineQuestionsAsk } from './chat-engine-questions-ask.ts';
 import { ChatEngineQuestions } from './chat-engine-questions.ts';
 import { ChatEngineRuntimeConnectivity } from './chat-engine-runtime-connectivity.ts';
@@ -110,6 +111,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'turns-sessions': new ChatEngineTurnsSessions(host),
     'thread-lifecycle': new ChatEngineThreadLifecycle(host),
     'providers-catalog': new ChatEngineProvidersCatalog(host),
+    'providers-harness': new ChatEngineProvidersHarness(host),
     'messages-load': new ChatEngineMessagesLoad(host),
     transcripts: new ChatEngineTranscripts(host),
     'messages-write': new ChatEngineMessagesWrite(host),
