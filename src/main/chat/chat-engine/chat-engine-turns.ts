@@ -44,6 +44,7 @@ export class ChatEngineTurns extends EngineUnit {
       settledIdles: new WeakSet(),
       failures: new Map(),
       seenTurns: new Map(),
+      turnStarts: new Map(),
       emitters: new Map(),
       reportedWaits: new WeakSet(),
     };
@@ -59,6 +60,17 @@ export class ChatEngineTurns extends EngineUnit {
     this.#signals.emitters.set(sessionId, driver);
   }
 
+  /** Settles at the first sign of the session's new turn. */
+  turnStarted(sessionId: string): Promise<void> {
+    return new Promise((resolve) => this.#signals.turnStarts.set(sessionId, resolve));
+  }
+
+  /** Nobody waits any longer for a turn that is over. */
+  releaseTurnStart(sessionId: string): void {
+    this.#signals.turnStarts.get(sessionId)?.();
+    this.#signals.turnStarts.delete(sessionId);
+  }
+
   /** Settles when the failure that the session's driver reported is shown on its thread. */
   async failureSettled(sessionId: string): Promise<void> {
     await this.#signals.failures.get(sessionId)?.settled;
@@ -68,6 +80,7 @@ export class ChatEngineTurns extends EngineUnit {
     this.#signals.parkedIdles.cancel(sessionId);
     this.#signals.failures.delete(sessionId);
     this.#signals.seenTurns.delete(sessionId);
+    this.releaseTurnStart(sessionId);
     this.#signals.emitters.delete(sessionId);
   }
 

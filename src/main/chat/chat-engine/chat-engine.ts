@@ -1,4 +1,4 @@
-import type { AgentEvent, EngineEvent } from '../../../lib/types/agent-event.ts';
+import type { EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
 import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts';
@@ -7,12 +7,27 @@ import type { ThreadManager } from '../../engines/thread-manager.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { Logger } from '../../system/logger.ts';
 import type { Log } from '../../system/logger.ts';
+import type { ChatEngineLifecycleBoot } from './chat-engine-lifecycle-boot.ts';
+import type { ChatEngineMessagesLoad } from './chat-engine-messages-load.ts';
+import type { ChatEngineMessagesWrite } from './chat-engine-messages-write.ts';
+import type { ChatEnginePermissions } from './chat-engine-permissions.ts';
+import type { ChatEngineProcesses } from './chat-engine-processes.ts';
+import type { ChatEngineProvidersAccounts } from './chat-engine-providers-accounts.ts';
+import type { ChatEngineProvidersCatalog } from './chat-engine-providers-catalog.ts';
+import type { ChatEngineQuestionsAsk } from './chat-engine-questions-ask.ts';
+import type { ChatEngineQuestions } from './chat-engine-questions.ts';
+import type { ChatEngineRuntimeConnectivity } from './chat-engine-runtime-connectivity.ts';
+import type { ChatEngineThreadLifecycle } from './chat-engine-thread-lifecycle.ts';
 import type { ChatEngineTurnsSendPrompt } from './chat-engine-turns-send-prompt.ts';
+import type { ChatEngineTurnsSessions } from './chat-engine-turns-sessions.ts';
 import type { ChatEngineTurnsSteer } from './chat-engine-turns-steer.ts';
 import type { ChatEngineTurns } from './chat-engine-turns.ts';
 import type { EngineServices, TurnCheckpoints } from './engine-services.ts';
 import { createEngineState } from './engine-state.ts';
 import type { EngineState } from './engine-state.ts';
+import { ensureSession } from './thread-session.ts';
+import { stopTurn } from './turn-stop.ts';
+import type { StopOptions } from './turn-stop.ts';
 import { buildChatEngineUnits } from './units.ts';
 import type { ChatEngineUnits } from './units.ts';
 
@@ -88,19 +103,44 @@ export class ChatEngine {
     return this.units['turns-send-prompt'].sendPrompt(...args);
   }
 
-  steerPrompt(...args: Parameters<ChatEngineTurnsSteer['steerPrompt']>): ReturnType<ChatEngineTurnsSteer['steerPrompt']> {
-    return this.units['turns-steer'].steerPrompt(...args);
-  }
+  /** A steer joins work that runs already, so nothing holds it back. */
+  readonly steerPrompt: ChatEngineTurnsSteer['steerPrompt'] = (...args) => this.units['turns-steer'].steerPrompt(...args);
 
-  resolve(...args: Parameters<ChatEngineTurns['resolve']>): ReturnType<ChatEngineTurns['resolve']> {
-    return this.units.turns.resolve(...args);
-  }
+  /** Every driver's events arrive here, and signals the engine makes up for a session that gives none. */
+  readonly handleDriverEvent: ChatEngineTurns['handleDriverEvent'] = (...args) => this.units.turns.handleDriverEvent(...args);
+  readonly broadcast = (event: EngineEvent): void => this.units['runtime-workflows'].broadcast(event);
 
-  handleDriverEvent(driverId: string, event: AgentEvent, driver?: AgentDriver): void {
-    this.units.turns.handleDriverEvent(driverId, event, driver);
-  }
+  readonly resolve: ChatEngineTurns['resolve'] = (...args) => this.units.turns.resolve(...args);
+  readonly ensureSession = (projectId: string, threadId: string, driverId?: string): Promise<string> => ensureSession(this, projectId, threadId, driverId);
+  readonly abort = (projectId: string, threadId: string, options?: StopOptions): Promise<void> => stopTurn(this, projectId, threadId, options);
+  readonly registerSession: ChatEngineLifecycleBoot['registerSession'] = (...args) => this.units['lifecycle-boot'].registerSession(...args);
+  readonly getSessionStatus: ChatEngineTurnsSessions['getSessionStatus'] = (...args) => this.units['turns-sessions'].getSessionStatus(...args);
+  readonly dismissSessionError: ChatEngineTurnsSessions['dismissSessionError'] = (...args) => this.units['turns-sessions'].dismissSessionError(...args);
+  readonly moveSessionToNewHost: ChatEngineTurnsSessions['moveSessionToNewHost'] = (...args) => this.units['turns-sessions'].moveSessionToNewHost(...args);
 
-  broadcast(event: EngineEvent): void {
-    this.units['runtime-workflows'].broadcast(event);
-  }
+  readonly driverForAccount: ChatEngineProvidersAccounts['driverForAccount'] = (...args) => this.units['providers-accounts'].driverForAccount(...args);
+  readonly handleProviderFailure: ChatEngineProvidersAccounts['handleProviderFailure'] = (...args) => this.units['providers-accounts'].handleProviderFailure(...args);
+  readonly listProviders: ChatEngineProvidersCatalog['listProviders'] = (...args) => this.units['providers-catalog'].listProviders(...args);
+  readonly listProviderSnapshot: ChatEngineProvidersCatalog['listProviderSnapshot'] = (...args) => this.units['providers-catalog'].listProviderSnapshot(...args);
+
+  readonly resolveThreadPath: ChatEngineThreadLifecycle['resolveThreadPath'] = (...args) => this.units['thread-lifecycle'].resolveThreadPath(...args);
+  readonly resumeRecoveredThreads: ChatEngineThreadLifecycle['resumeRecoveredThreads'] = (...args) => this.units['thread-lifecycle'].resumeRecoveredThreads(...args);
+  readonly recoverWatchdogIssue: ChatEngineRuntimeConnectivity['recoverWatchdogIssue'] = (...args) => this.units['runtime-connectivity'].recoverWatchdogIssue(...args);
+  readonly continueScheduledThread: ChatEngineRuntimeConnectivity['continueScheduledThread'] = (...args) => this.units['runtime-connectivity'].continueScheduledThread(...args);
+
+  readonly loadMessages: ChatEngineMessagesLoad['loadMessages'] = (...args) => this.units['messages-load'].loadMessages(...args);
+  readonly recordUserFileSave: ChatEngineMessagesWrite['recordUserFileSave'] = (...args) => this.units['messages-write'].recordUserFileSave(...args);
+
+  readonly registerPendingQuestion: ChatEngineQuestions['registerPendingQuestion'] = (...args) => this.units.questions.registerPendingQuestion(...args);
+  readonly answerQuestion: ChatEngineQuestionsAsk['answerQuestion'] = (...args) => this.units['questions-ask'].answerQuestion(...args);
+  readonly replyPermission: ChatEnginePermissions['replyPermission'] = (...args) => this.units.permissions.replyPermission(...args);
+  readonly refreshSensitiveFilePermissions: ChatEnginePermissions['refreshSensitiveFilePermissions'] = () => this.units.permissions.refreshSensitiveFilePermissions();
+
+  readonly runAgentProcessTool: ChatEngineProcesses['runAgentProcessTool'] = (...args) => this.units.processes.runAgentProcessTool(...args);
+  readonly trackPtyProcess: ChatEngineProcesses['trackPtyProcess'] = (...args) => this.units.processes.trackPtyProcess(...args);
+  readonly recordUserTerminalInput: ChatEngineProcesses['recordUserTerminalInput'] = (...args) => this.units.processes.recordUserTerminalInput(...args);
+
+  readonly terminateActiveConnections = (): Promise<void> => this.units['lifecycle-shutdown'].terminateActiveConnections();
+  readonly terminateActiveWork = (): Promise<void> => this.units['lifecycle-shutdown'].terminateActiveWork();
+  readonly dispose = (): Promise<void> => this.units['lifecycle-shutdown'].dispose();
 }

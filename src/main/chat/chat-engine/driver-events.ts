@@ -32,6 +32,8 @@ export function handleDriverEvent(host: ChatEngine, signals: TurnSignals, driver
     } else if (provesLife(event)) {
       signals.parkedIdles.cancel(event.sessionId);
       if (source.record?.activeTurnId) signals.seenTurns.set(event.sessionId, source.record.activeTurnId);
+      // A status may come before the harness has accepted anything.
+      if (event.type !== 'session.status') host.units.turns.releaseTurnStart(event.sessionId);
     }
     host.units['assignment-workers']?.observeChildSession(driverId, event);
     if (source.kind === 'unknown') handleUnknown(source, event);

@@ -6,6 +6,7 @@ import { INACTIVE_QUESTION_RESUME_WAIT_MS } from './engine-limits.ts';
 export function handleSessionIdleSignal(host: ChatEngine, sessionId: string): void {
   if (host.handledIdleSessions.has(sessionId)) return;
   host.handledIdleSessions.add(sessionId);
+  host.units.turns.releaseTurnStart(sessionId);
   host.units.turns.announceTurnActivityChange();
   const { sessionIdleFinalizations: running, sessionIdleFinalizationWaiters: waiters } = host.state;
   const finalization = finalize(host, sessionId).finally(() => {

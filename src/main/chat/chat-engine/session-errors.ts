@@ -28,7 +28,7 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     }
   }
 
-  state.pendingMemoryDecisions.delete(sessionId);
+  units.turns.releaseTurnStart(sessionId);
   state.incompleteTurnRecoveryAttempts.delete(sessionId);
   units['capacity-continue'].clear(sessionId);
   await captureFailedTurnTranscript(host, record, sessionId);

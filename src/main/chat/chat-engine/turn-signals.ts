@@ -21,6 +21,8 @@ export interface TurnSignals {
   failures: Map<string, TurnFailure>;
   /** The turn during which a session last showed life. */
   seenTurns: Map<string, string>;
+  /** Told once when a session's new turn shows itself. */
+  turnStarts: Map<string, () => void>;
   /** The driver a session's events come from. It need not be the one its harness and account name. */
   emitters: Map<string, AgentDriver>;
   /** Waits that a harness reported itself and gets over by itself. */

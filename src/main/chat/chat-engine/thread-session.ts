@@ -1,0 +1,60 @@
+import type { AgentDriver } from '../../../lib/types/driver.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import type { ChatEngine } from './chat-engine.ts';
+
+/** What a thread's next turn runs with. */
+export interface TurnRuntime {
+  driver: AgentDriver;
+  driverId: string;
+  accountId?: string;
+  projectPath: string;
+}
+
+/** The thread's session with a harness; a thread that comes back to a harness finds its earlier session there. */
+export async function ensureSession(host: ChatEngine, projectId: string, threadId: string, driverId?: string): Promise<string> {
+  const thread = await requireThread(host, projectId, threadId);
+  const harnessId = driverId ?? thread.settings?.harnessId ?? 'pi';
+  const accountId = await resolveAccountId(host, harnessId, thread.settings?.providerId, thread.settings?.accountId);
+  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, accountId);
+  return bindSession(host, thread, { driver, driverId: harnessId, accountId, projectPath });
+}
+
+export async function resolveAccountId(host: ChatEngine, harnessId: string, providerId?: string, accountId?: string): Promise<string | undefined> {
+  const account = await host.state.accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
+  return account?.id ?? accountId;
+}
+
+/** Several callers of one moment, such as the warm-up and the first prompt, get the same session. */
+export function bindSession(host: ChatEngine, thread: Thread, runtime: TurnRuntime): Promise<string> {
+  return host.state.sessionBindings.run(`${thread.id}:${runtime.driverId}:${runtime.accountId ?? ''}`, () => bind(host, thread.projectId, thread.id, runtime));
+}
+
+async function bind(host: ChatEngine, projectId: string, threadId: string, { driver, driverId, accountId, projectPath }: TurnRuntime): Promise<string> {
+  const thread = await requireThread(host, projectId, threadId);
+  const sameHarness = (thread.sessionHarnessId ?? driverId) === driverId;
+  const sameAccount = accountId === undefined || (thread.sessionAccountId ?? accountId) === accountId;
+  if (thread.sessionId && sameHarness && sameAccount) return thread.sessionId;
+
+  const parked = thread.sessionId ? await host.units['thread-lifecycle'].findParkedThreadSession(driver, projectPath, threadId) : undefined;
+  const sessionId = parked?.sessionId ?? await driver.createSession(projectPath, thread.title);
+  await host.threadManager.setSessionId(projectId, threadId, sessionId, driverId, accountId);
+  if (parked) host.state.parkedSessionReplay.set(sessionId, { boundary: parked.lastMessageId ?? null, repeat: false });
+  // By this mark the driver finds the session again.
+  await driver.tagSessionThread?.(projectPath, sessionId, threadId);
+  if (thread.sessionId) await releaseSession(host, thread, thread.sessionId, projectPath);
+  return sessionId;
+}
+
+/** The driver keeps it for the day the thread comes back. */
+async function releaseSession(host: ChatEngine, thread: Thread, sessionId: string, projectPath: string): Promise<void> {
+  const driver = host.units['turns-dispatch'].driverForRuntime(thread.sessionHarnessId ?? '', thread.sessionAccountId);
+  await driver?.parkThreadSession?.(projectPath, thread.id, sessionId)
+    .catch((error: unknown) => host.log.dev('Parking a harness session failed:', { threadId: thread.id, sessionId }, error));
+  host.units['turns-sessions'].retireSessionState(sessionId);
+}
+
+async function requireThread(host: ChatEngine, projectId: string, threadId: string): Promise<Thread> {
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (!thread) throw new Error(`Thread not found: ${threadId}`);
+  return thread;
+}

@@ -1,0 +1,208 @@
+import { isThreadBusyStatus } from '../../../lib/thread-status.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import type { ChatEngine } from './chat-engine.ts';
+import { clearTurnFields } from './session-registry.ts';
+import { visibleAnswer } from './turn-boundaries.ts';
+import { readTurnMessages, storeTurnMessages } from './turn-rereads.ts';
+
+const RECENT_MESSAGES = 40;
+
+/** The engine's own prompt that goes on with a turn. */
+interface FollowUp {
+  /** The failure it makes up for. */
+  owed?: string;
+}
+
+interface EndedTurn {
+  followUp?: FollowUp;
+  /** Why it could not be settled as it should. */
+  failure?: string;
+}
+
+interface EndingTurn {
+  host: ChatEngine;
+  record: SessionRecord;
+  /** The message the turn answers; the record forgets it with its checkpoint. */
+  userMessageId?: string;
+  stopped: boolean;
+}
+
+/**
+ * Settles what a turn leaves behind: its transcript, checkpoint, usage and the status of its thread. The thread may belong to
+ * a newer turn by now; then only what the turn itself holds is released.
+ */
+export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<void> {
+  const { sessionId } = record;
+  const { units, state } = host;
+  const gatewayId = units.utilities?.turnGatewayId(sessionId);
+  // A failure on its way to the thread decides how the turn ended.
+  await units.turns.failureSettled(sessionId);
+  const turn: EndingTurn = { host, record, userMessageId: record.activeTurnUserMessageId, stopped: state.userAbortedSessions.has(sessionId) };
+  let ended: EndedTurn | undefined;
+  try {
+    const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
+    // A harness may report idle without a turn, such as after its start.
+    if (!thread || (!record.activeTurnId && !isThreadBusyStatus(thread.status))) return;
+    ended = await settleTurn(turn, thread);
+  } catch (error) {
+    host.log.error('The end of a turn could not be settled:', { sessionId }, error);
+    ended = { failure: error instanceof Error ? error.message : String(error) };
+  } finally {
+    await units.utilities?.cleanupTurnUtilities(sessionId, gatewayId)
+      .catch((error: unknown) => host.log.error('Turn utilities cleanup failed:', { sessionId }, error));
+  }
+  if (!ended || (ended.followUp && await continueTurn(turn, ended.followUp))) return;
+  await restThread(turn, ended.failure);
+}
+
+/** Answers nothing when the thread's status is not the turn's to change. */
+async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn | undefined> {
+  const { host, record, stopped } = turn;
+  const { units, sessionStatuses } = host;
+  const { sessionId, driverId } = record;
+  const status = sessionStatuses.get(sessionId);
+  const failed = !stopped && ((status?.state === 'waiting' || status?.state === 'error') && status.issue !== undefined);
+  if (failed || (!stopped && thread.status === 'working-paused')) {
+    // The failure may have been put off while the harness was still at work.
+    if (record.activeTurnId) {
+      await units['turns-sessions'].onSessionError(sessionId, status?.issue?.message, status?.state !== 'error', status?.issue?.rawError, false);
+    }
+    recordUsage(turn, thread, await keepTranscript(turn));
+    return undefined;
+  }
+
+  const messages = await keepTranscript(turn);
+  const answer = messages.findLast(({ role }) => role === 'assistant');
+  if (units['turns-sessions'].sessionAwaitsUserInput(sessionId) && !stopped) {
+    // The answer goes on with the same turn, so its checkpoint stays open.
+    recordUsage(turn, thread, messages);
+    return undefined;
+  }
+  if (!stopped) {
+    await units['runtime-connectivity'].detectTextualUsageLimitWait(driverId, sessionId, record);
+    if (sessionStatuses.get(sessionId)?.state === 'waiting' || (answer?.error && await failByAnswer(turn, answer.error))) {
+      recordUsage(turn, thread, messages);
+      return undefined;
+    }
+  }
+  const followUp = stopped ? undefined : chooseFollowUp(turn, messages);
+  await closeCheckpoint(turn);
+  recordUsage(turn, thread, messages);
+  return { followUp };
+}
+
+/** The only writer of a turn's transcript. Answers the turn's messages; without its harness the stream log stands in. */
+async function keepTranscript({ host, record, userMessageId }: EndingTurn): Promise<AgentMessage[]> {
+  const { projectId, threadId, sessionId } = record;
+  const capacity = host.units['capacity-continue'];
+  try {
+    const turn = await readTurnMessages(host, record, userMessageId);
+    if (turn) {
+      if (capacity.owed(sessionId)) capacity.stripCapacityContinueErrors(turn.messages);
+      return sinceMessage(await storeTurnMessages(host, record, turn, host.state.planningSessions.has(sessionId)), turn.anchorId);
+    }
+  } catch (error) {
+    host.log.dev('Turn transcript read failed:', { sessionId }, error);
+  }
+  await host.units['messages-write'].persistStreamedTurnWork(projectId, threadId, sessionId);
+  const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES);
+  return userMessageId ? sinceMessage(messages, userMessageId) : messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+}
+
+function sinceMessage(messages: readonly AgentMessage[], messageId: string): AgentMessage[] {
+  return messages.slice(Math.max(0, messages.findLastIndex(({ id }) => id === messageId)));
+}
+
+/** A harness may tell of a failure in its answer alone. */
+async function failByAnswer({ host, record }: EndingTurn, error: string): Promise<boolean> {
+  const { sessionId, projectId, threadId, driverId } = record;
+  const { units } = host;
+  if (units['capacity-continue'].owed(sessionId)) return false;
+  const issue = units['runtime-connectivity'].asConnectionWaitIssue(units['providers-accounts'].fallbackProviderIssue(driverId, error));
+  if (issue.kind === 'network') {
+    units['runtime-connectivity'].enterRetryWait(sessionId, issue, error);
+  } else {
+    units['thread-lifecycle'].broadcastThreadSessionError(projectId, threadId, sessionId, issue);
+  }
+  await units['turns-sessions'].onSessionError(sessionId, issue.message, issue.kind === 'network', issue.rawError, false);
+  return true;
+}
+
+/** At most one. The user's own words, if any wait, come first. */
+function chooseFollowUp({ host, record }: EndingTurn, messages: readonly AgentMessage[]): FollowUp | undefined {
+  const { sessionId } = record;
+  const { state, units } = host;
+  const owed = units['capacity-continue'].owed(sessionId);
+  const answered = messages.some((message) => visibleAnswer(message) !== '');
+  if (answered && !owed) units['capacity-continue'].succeed(sessionId);
+  if (state.heldSteers.has(sessionId)) return undefined;
+  if (owed) return { owed };
+  const attempts = state.incompleteTurnRecoveryAttempts.get(sessionId) ?? 0;
+  const unfinished = !answered && messages.some(({ role }) => role === 'assistant');
+  return unfinished && attempts === 0 && !state.planningSessions.has(sessionId) ? {} : undefined;
+}
+
+async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<void> {
+  const { sessionId, projectId, threadId, activeTurnId } = record;
+  if (!stopped) return host.units.transcripts.finishCheckpoint(sessionId, record, 'completed');
+  if (!activeTurnId) return;
+  await host.checkpointManager?.markActiveUserStopped(projectId, threadId);
+  if (record.activeTurnId !== activeTurnId) return;
+  clearTurnFields(record);
+  host.broadcast({ type: 'checkpoint.updated', sessionId, projectId, threadId, checkpointId: activeTurnId });
+}
+
+function recordUsage({ host, record, userMessageId }: EndingTurn, thread: Thread, messages: readonly AgentMessage[]): void {
+  const responses = messages.filter(({ role }) => role === 'assistant');
+  const last = responses.at(-1);
+  if (!last) return;
+  try {
+    host.units['messages-write'].recordMessageUsageEvent(record.threadId, thread, userMessageId, last, responses, last.error);
+  } catch (error) {
+    host.log.error('Recording the usage of a turn failed:', { sessionId: record.sessionId }, error);
+  }
+}
+
+/** The thread goes on as if the turn had never stopped. False when it could not. */
+async function continueTurn(turn: EndingTurn, { owed }: FollowUp): Promise<boolean> {
+  const { host, record } = turn;
+  const { sessionId, projectId, threadId } = record;
+  const { units, state } = host;
+  const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
+  if (!thread?.settings) return false;
+  const attempts = state.incompleteTurnRecoveryAttempts.get(sessionId) ?? 0;
+  if (!owed) state.incompleteTurnRecoveryAttempts.set(sessionId, attempts + 1);
+  try {
+    const request = await units.turns.continuationTurnRequest(projectId, threadId, 'Continue');
+    await host.sendPrompt(
+      projectId, threadId, thread.settings, request.text, request.attachments, undefined, undefined, undefined, request.references, undefined, 'internal',
+    );
+    units['capacity-continue'].clearOwed(sessionId);
+    return true;
+  } catch (error) {
+    host.log.error('Continuing a turn failed:', { sessionId, projectId, threadId }, error);
+    units['capacity-continue'].clearOwed(sessionId);
+    return false;
+  }
+}
+
+/** Last of all: whoever hears of the status reads the stored answer. */
+async function restThread({ host, record, stopped }: EndingTurn, failure?: string): Promise<void> {
+  const { sessionId, projectId, threadId } = record;
+  const thread = await host.units['thread-lifecycle'].idleTurnThread(record, sessionId);
+  if (!thread) return;
+  if (stopped) {
+    await host.threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+  } else if (failure !== undefined && !await hasAnswer(host, projectId, threadId)) {
+    await host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: failure });
+  } else {
+    await host.threadManager.setStatus(projectId, threadId, 'completed', { read: false });
+  }
+}
+
+async function hasAnswer(host: ChatEngine, projectId: string, threadId: string): Promise<boolean> {
+  const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES);
+  return messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1).some((message) => visibleAnswer(message) !== '');
+}

@@ -1,0 +1,183 @@
+import { messageId, uuidv7 } from '../../../lib/ids.ts';
+import { computePromptBudget, composeBudgetedSend } from '../../../lib/prompt-budget.ts';
+import { isAssistantSetupThread } from '../../../lib/thread-roles.ts';
+import type { ThreadStatus } from '../../../lib/thread-status.ts';
+import type { AgentMessage, MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
+import type { PromptAttachment } from '../../../lib/types/driver.ts';
+import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import type { TurnDispatchTimer } from '../turn-dispatch-timer.ts';
+import { deriveTitleFromText } from './auto-title.ts';
+import type { DispatchOrigin } from './chat-engine-messages-write.ts';
+import type { ExecutionScope, PromptMode } from './chat-engine-turns-dispatch.ts';
+import type { ChatEngine } from './chat-engine.ts';
+import type { ProjectPromptReference } from './engine-services.ts';
+import type { RunScopeGate } from './run-scope-gate.ts';
+import { bindSession, resolveAccountId } from './thread-session.ts';
+import type { TurnRuntime } from './thread-session.ts';
+
+export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
+const LABEL_LENGTH = 120;
+
+export type SpecAction = 'implement';
+
+/** One prompt on its way to become a turn. */
+export interface DispatchRequest {
+  projectId: string;
+  threadId: string;
+  settings: ThreadSettings;
+  text: string;
+  attachments: readonly PromptAttachment[];
+  specAction?: SpecAction;
+  userMessageId?: string;
+  promptContext?: string;
+  promptReferences: readonly MessageReference[];
+  projectReferences: readonly ProjectPromptReference[];
+  origin: DispatchOrigin;
+  presentation?: UserPresentation;
+  taskReferences: readonly string[];
+  visiblePrompt: boolean;
+}
+
+export interface PreparedTurn extends TurnRuntime {
+  sessionId: string;
+  /** The id of its checkpoint. */
+  turnId: string;
+  message: AgentMessage;
+  driverText: string;
+  systemPrompt: string;
+  historyRecap: string;
+  totalTokens: number;
+  /** Names a new thread by its first message. */
+  startTitle?: () => void;
+}
+
+/** Stores the prompt and gathers all that its harness must know. No harness has seen the turn when this returns. */
+export async function prepareTurn(
+  host: ChatEngine, request: DispatchRequest, before: Thread, gate: RunScopeGate, timer: TurnDispatchTimer,
+): Promise<PreparedTurn> {
+  const { projectId, threadId, settings, origin } = request;
+  const { units, threadManager } = host;
+  const startTitle = await titleByFirstMessage(host, request, before);
+  if (origin === 'internal') await claimThread(host, projectId, threadId, before.status);
+  const message = await timer.step('storeMessage', () => storeMessage(host, request));
+
+  const thread = await requireActiveThread(host, projectId, threadId);
+  await gate.guard(thread, (parkReason) => threadManager.updateThread(projectId, threadId, { parkReason }));
+  const driverId = settings.harnessId ?? 'pi';
+  const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
+  const runtime = { ...await host.resolve(projectId, driverId, threadId, accountId), driverId, accountId };
+  const sessionId = await timer.step('session', () => bindSession(host, thread, runtime));
+  bindRecord(host, request, runtime, sessionId);
+  if (origin === 'user') forgetEarlierWaits(host, sessionId);
+
+  const { scope, mode } = kindOfTurn(request);
+  const budget = inputBudget(host, projectId, settings);
+  const [behavior, recap] = await timer.step('prompt', () => Promise.all([
+    units['turns-dispatch'].getBehaviorPrompt(projectId, threadId, runtime.projectPath, mode, settings, scope, message.id),
+    units.transcripts.buildHistoryRecap(projectId, threadId, driverId, budget, message.id),
+  ]));
+  const sent = composeBudgetedSend({
+    userText: request.text, systemPrompt: behavior, hiddenText: hiddenContext(request), recapText: recap, availableInputTokens: budget,
+  });
+  const sentMessage = await withTransportText(host, request, message, sent.driverText);
+  const turnId = await timer.step('checkpoint', () => openCheckpoint(host, request, runtime.projectPath, message));
+  return {
+    ...runtime, sessionId, turnId, startTitle, message: sentMessage,
+    driverText: sent.driverText, systemPrompt: behavior, historyRecap: sent.recapText, totalTokens: sent.totalTokens,
+  };
+}
+
+/** An unnamed thread is called by its first message until a model finds better words. */
+async function titleByFirstMessage(host: ChatEngine, request: DispatchRequest, thread: Thread): Promise<(() => void) | undefined> {
+  const { projectId, threadId, origin, settings, text, userMessageId = messageId() } = request;
+  request.userMessageId = userMessageId;
+  if (origin !== 'user' || thread.status !== 'created' || thread.titleSource === 'manual' || isAssistantSetupThread(thread)) return undefined;
+  const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, 1);
+  if (messages.length > 0) return undefined;
+  const title = deriveTitleFromText(text);
+  if (title) await host.threadManager.updateThread(projectId, threadId, { title, titleSource: 'auto' });
+  if (settings.titleMode === 'deterministic') return undefined;
+  return () => void host.units['threads-title'].autoTitleThread(projectId, threadId, settings.harnessId ?? 'pi', settings, text, userMessageId)
+    .catch((error: unknown) => host.log.dev('Automatic title failed:', { threadId }, error));
+}
+
+/** From here on the thread can no longer be archived; one that was a moment ago gets its status back. */
+async function claimThread(host: ChatEngine, projectId: string, threadId: string, earlier: ThreadStatus): Promise<void> {
+  const claimed = await host.threadManager.setStatus(projectId, threadId, 'executing');
+  if (!claimed.archived) return;
+  await host.threadManager.setStatus(projectId, threadId, earlier);
+  throw new Error(UNARCHIVE_FIRST);
+}
+
+export function storeMessage(host: ChatEngine, request: DispatchRequest): Promise<AgentMessage> {
+  const { projectId, threadId, text, attachments, userMessageId = messageId(), promptReferences, projectReferences, presentation, origin, visiblePrompt } = request;
+  return host.units['messages-write'].persistOutboundMessage(
+    projectId, threadId, userMessageId, text, text, attachments, promptReferences, projectReferences, presentation, origin, visiblePrompt,
+  );
+}
+
+export async function requireActiveThread(host: ChatEngine, projectId: string, threadId: string): Promise<Thread> {
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (!thread || thread.archived) throw new Error(UNARCHIVE_FIRST);
+  return thread;
+}
+
+/** The account belongs to the session before anybody looks for its driver. */
+function bindRecord(host: ChatEngine, { projectId, threadId, settings }: DispatchRequest, runtime: TurnRuntime, sessionId: string): void {
+  const permissionLevel = settings.permissionLevel ?? 'auto_review';
+  host.units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, runtime.projectPath, permissionLevel, runtime.driverId);
+  const record = host.sessionRegistry.get(sessionId);
+  if (record) record.accountId = runtime.accountId;
+}
+
+/** A prompt of the user's own starts afresh: no old wait wakes up into it, and every correction may be tried again. */
+function forgetEarlierWaits(host: ChatEngine, sessionId: string): void {
+  host.state.incompleteTurnRecoveryAttempts.delete(sessionId);
+  host.units['capacity-continue'].clear(sessionId);
+  host.state.retryScheduler?.clear(sessionId);
+  host.state.updateRetryWakeWindow?.(sessionId, null);
+}
+
+export function isChat(projectId: string): boolean {
+  return projectId === INBOX_PROJECT_ID || projectId === GLOBAL_BROWSER_PROJECT_ID;
+}
+
+function kindOfTurn({ projectId, settings, specAction }: DispatchRequest): { scope: ExecutionScope; mode: PromptMode } {
+  const mode = specAction === 'implement' ? 'implement' : 'chat';
+  if (projectId === ASSISTANT_SPACE_ID) return { mode, scope: 'assistant' };
+  if (isChat(projectId)) return { mode, scope: settings.fileSystemMode ? 'file-system-chat' : 'inbox-chat' };
+  return { mode, scope: 'project-thread' };
+}
+
+function inputBudget(host: ChatEngine, projectId: string, { contextWindow, providerId, modelId }: ThreadSettings): number {
+  const known = contextWindow ?? host.units.transcripts.modelContextWindow(projectId, providerId, modelId);
+  return computePromptBudget({ contextWindow: known }).availableInputTokens;
+}
+
+/** What the user pointed at goes in front of the words. */
+function hiddenContext({ promptContext, promptReferences, projectReferences }: DispatchRequest): string {
+  const selections = promptReferences.map(({ label, text, comment }) => [`Selected from ${label}:`, text, comment && `Comment: ${comment}`].filter(Boolean).join('\n'));
+  const paths = projectReferences.map(({ path, kind }) => `- ${path}${kind === 'directory' ? '/' : ''}`);
+  return [promptContext, ...selections, paths.length > 0 && `Referenced in the project:\n${paths.join('\n')}`].filter(Boolean).join('\n\n');
+}
+
+/** Last of the preparations: until the session is registered with it, nobody else closes the checkpoint. */
+async function openCheckpoint(host: ChatEngine, request: DispatchRequest, projectPath: string, message: AgentMessage): Promise<string> {
+  const { projectId, threadId } = request;
+  const checkpoints = host.checkpointManager;
+  if (!checkpoints) return uuidv7();
+  // The engine's own prompts belong to what the user asked last.
+  const last = message.visibility === 'hidden' ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
+  const label = last?.label ?? request.text.trim().slice(0, LABEL_LENGTH);
+  const checkpoint = await checkpoints.beginTurn(projectId, threadId, projectPath, label, !isChat(projectId), last?.sourceMessageId ?? message.id);
+  return checkpoint.id;
+}
+
+async function withTransportText(host: ChatEngine, request: DispatchRequest, message: AgentMessage, driverText: string): Promise<AgentMessage> {
+  const [first, ...rest] = message.transportParts ?? [];
+  if (driverText === request.text || first?.type !== 'text') return message;
+  const sent = { ...message, transportParts: [{ ...first, text: driverText }, ...rest] };
+  await host.threadManager.upsertMessages(request.projectId, request.threadId, [sent]);
+  return sent;
+}
