@@ -1,31 +1,31 @@
+import { computePromptBudget } from '../../../lib/prompt-budget.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
+import type { CatalogModel } from '../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { finishCheckpoint } from './checkpoint-finish.ts';
 import { EngineUnit } from './engine-unit.ts';
-import { notAvailable } from './not-available.ts';
+import { buildHistoryRecap, probeNativeHistory, rescueUnreplayableHistory, takePrefilledHistoryPointer } from './history-recap-builder.ts';
 
 /** What a harness is told of an earlier conversation, and the end of a turn's checkpoint. */
 export class ChatEngineTranscripts extends EngineUnit {
   /** Empty when the harness needs none. */
-  async buildHistoryRecap(
-    _projectId: string, _threadId: string, _driverId: string, _maxInputTokens?: number, _currentMessageId?: string,
-  ): Promise<string> {
-    throw notAvailable('Recapping a conversation');
+  buildHistoryRecap(projectId: string, threadId: string, driverId: string, maxInputTokens?: number, currentMessageId?: string): Promise<string> {
+    return buildHistoryRecap(this.host, projectId, threadId, driverId, maxInputTokens, currentMessageId);
   }
 
   /** Given once per session. */
-  takePrefilledHistoryPointer(_sessionId: string, _threadId: string, _threadTitle: string): string {
-    throw notAvailable('Recapping a conversation');
+  takePrefilledHistoryPointer(sessionId: string, threadId: string, threadTitle?: string): string {
+    return takePrefilledHistoryPointer(this.host, sessionId, threadId, threadTitle);
   }
 
   /** Nothing when the harness cannot tell. */
-  async probeNativeHistory(_driver: AgentDriver, _projectPath: string, _sessionId: string): Promise<boolean | undefined> {
-    throw notAvailable('Asking a harness for its history');
+  probeNativeHistory(driver: AgentDriver, projectPath: string, sessionId: string): Promise<boolean | undefined> {
+    return probeNativeHistory(this.host, driver, projectPath, sessionId);
   }
 
   /** Carries a conversation that a new session could not take over into a thread of its own. Never rejects. */
-  async rescueUnreplayableHistory(_projectId: string, _threadId: string, _driverId: string): Promise<void> {
-    throw notAvailable('Rescuing a conversation');
+  rescueUnreplayableHistory(projectId: string, threadId: string, driverId: string): Promise<void> {
+    return rescueUnreplayableHistory(this.host, projectId, threadId, driverId);
   }
 
   /** Never rejects; a checkpoint that could not be finished stays open. */
@@ -33,13 +33,33 @@ export class ChatEngineTranscripts extends EngineUnit {
     return finishCheckpoint(this.host, sessionId, record, status, failure);
   }
 
+  /** In tokens; nothing for a model that no catalog lists. */
   modelContextWindow(projectId: string, providerId?: string, modelId?: string): number | undefined {
-    const catalog = this.host.state.providerCache.get(projectId)?.find(({ id }) => id === providerId);
-    return catalog?.models.find(({ id }) => id === modelId)?.contextWindow;
+    return this.#catalogModel(projectId, providerId, modelId)?.contextWindow;
   }
 
-  /** In tokens. Never rejects. */
-  async lastSessionContextUsed(_projectId: string, _threadId: string, _harnessId: string, _providerId: string): Promise<number | undefined> {
-    return undefined;
+  /** What a prompt for the model may hold, in tokens. */
+  selectedModelInputBudget(projectId: string, providerId?: string, modelId?: string): number {
+    const { contextWindow = 0, maxOutputTokens } = this.#catalogModel(projectId, providerId, modelId) ?? {};
+    // Some catalogs give the whole window as a model's output.
+    const outputTokens = maxOutputTokens !== undefined && maxOutputTokens < contextWindow / 2 ? maxOutputTokens : undefined;
+    return computePromptBudget({ contextWindow, outputTokens }).availableInputTokens;
+  }
+
+  /** As last known of the thread's work with this provider, in tokens. Never rejects. */
+  async lastSessionContextUsed(projectId: string, threadId: string, harnessId: string, providerId: string): Promise<number | undefined> {
+    const { threadManager } = this.host;
+    const usage = (await threadManager.getThread(projectId, threadId).catch(() => undefined))?.contextUsage;
+    if (usage?.harnessId === harnessId && usage.providerId === providerId && usage.contextUsed) return usage.contextUsed;
+    const messages = await threadManager.loadMessageRecords(projectId, threadId).catch(() => []);
+    return messages.findLast((message) => (
+      message.role === 'assistant' && (message.providerId ?? providerId) === providerId && (message.contextUsed ?? 0) > 0
+    ))?.contextUsed;
+  }
+
+  #catalogModel(projectId: string, providerId: string | undefined, modelId: string | undefined): CatalogModel | undefined {
+    if (!providerId || !modelId) return undefined;
+    const models = (this.host.state.providerCache.get(projectId) ?? []).flatMap((catalog) => catalog.models);
+    return models.find((model) => model.providerId === providerId && model.id === modelId);
   }
 }

@@ -25,7 +25,7 @@ export async function finishCheckpoint(
     tools?.reassertTurnToolEvidence(record, messages);
     const evidence = await readDurableEvidence(host, checkpointManager, record);
     if (record.unboundedWindowStart) tools?.closeUnboundedToolWindow(record);
-    await Promise.allSettled([...record.pendingWindowScans ?? []]);
+    if (record.pendingWindowScans) await Promise.allSettled(record.pendingWindowScans);
     const options = await attributionOf(host, checkpointManager, record, evidence);
     if (isStale()) return;
 
@@ -43,6 +43,8 @@ export async function finishCheckpoint(
 
 /** A session that was registered again has another record of the same turn. */
 function forgetTurn(host: ChatEngine, sessionId: string, record: SessionRecord, turnId: string): void {
+  // A session that began without the conversation has been told of it by now.
+  host.state.sessionNativeHistory.delete(sessionId);
   for (const held of [record, host.sessionRegistry.get(sessionId)]) {
     if (held?.activeTurnId === turnId) clearTurnFields(held);
   }
