@@ -1,0 +1,79 @@
+import { readFile, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { PromptAttachment } from '../../lib/types/driver.ts';
+
+/** The name an attachment goes by in front of the user and the model. */
+export function attachmentLabel({ filename, url }: Pick<PromptAttachment, 'filename' | 'url'>): string {
+  return filename || (isDataUrl(url) ? 'attachment' : lastSegment(url));
+}
+
+export function isRemoteAttachment({ url }: Pick<PromptAttachment, 'url'>): boolean {
+  return /^https?:\/\//i.test(url);
+}
+
+/** The local file behind an attachment, checked, or the address of one that is none. */
+export async function attachmentTarget(attachment: PromptAttachment): Promise<string> {
+  const { url, filename } = attachment;
+  if (isDataUrl(url) || isRemoteAttachment(attachment)) return url;
+  const path = localPath(url);
+  if (path === undefined) throw new Error(`Attachment path is invalid: ${filename || url}`);
+  const isFile = await stat(path).then((entry) => entry.isFile(), () => false);
+  if (!isFile) throw new Error(`Attachment is not a readable file: ${filename || basename(path)}`);
+  return path;
+}
+
+/** Describes an attachment to a harness that has no block for such a file. */
+export async function attachmentReference(attachment: PromptAttachment): Promise<string> {
+  const target = await attachmentTarget(attachment);
+  return [
+    `Attached file: ${attachment.filename || (isDataUrl(target) ? 'attachment' : basename(target))}`,
+    `MIME type: ${attachment.mime}`,
+    `Location: ${target}`,
+    'Treat this file as part of the user prompt. Use your file-reading tools when needed.',
+  ].join('\n');
+}
+
+/** The content of a `data:` or local attachment. */
+export async function attachmentBytes(attachment: PromptAttachment): Promise<Buffer> {
+  const { url } = attachment;
+  const label = attachmentLabel(attachment);
+  if (isDataUrl(url)) {
+    const comma = url.indexOf(',');
+    if (comma === -1) throw new Error(`Claude attachment is invalid: ${label}`);
+    const payload = url.slice(comma + 1);
+    if (/;base64$/i.test(url.slice(0, comma))) return Buffer.from(payload, 'base64');
+    try {
+      return Buffer.from(decodeURIComponent(payload), 'utf8');
+    } catch {
+      throw new Error(`Claude attachment is invalid: ${label}`);
+    }
+  }
+  const path = localPath(url);
+  if (path === undefined) throw new Error(`Claude attachment path is invalid: ${label}`);
+  return readFile(path).catch((error: unknown) => {
+    throw new Error(`Claude attachment is not readable: ${label}`, { cause: error });
+  });
+}
+
+function isDataUrl(url: string): boolean {
+  return /^data:/i.test(url);
+}
+
+function localPath(url: string): string | undefined {
+  if (!/^file:/i.test(url)) return url;
+  try {
+    return fileURLToPath(url);
+  } catch {
+    return undefined;
+  }
+}
+
+function lastSegment(url: string): string {
+  const segment = url.replace(/[?#].*$/, '').split(/[\\/]/).findLast(Boolean) ?? url;
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return segment;
+  }
+}

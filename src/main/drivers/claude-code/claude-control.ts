@@ -1,0 +1,68 @@
+import { LineReader } from '../../../lib/line-reader.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { type HarnessProcess, startHarnessProcess } from '../harness-process.ts';
+import { prepareHarnessInvocation } from '../harness-runtime.ts';
+import { stopProcessGroup } from '../../system/process-group-stop.ts';
+
+const STREAM_ARGUMENTS = ['--print', '--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'];
+
+export function controlRequestLine(requestId: string, request: UnknownRecord): string {
+  return `${JSON.stringify({ type: 'control_request', request_id: requestId, request })}\n`;
+}
+
+export function controlResponseLine(requestId: string, response: UnknownRecord): string {
+  return `${JSON.stringify({ type: 'control_response', response: { subtype: 'success', request_id: requestId, response } })}\n`;
+}
+
+/** Refuses a request of the program that the app cannot serve; without an answer it would wait for ever. */
+export function controlErrorLine(requestId: string, error: string): string {
+  return `${JSON.stringify({ type: 'control_response', response: { subtype: 'error', request_id: requestId, error } })}\n`;
+}
+
+/** The answer in a record of the program's output, if it is one. */
+export function controlAnswer(record: unknown): { requestId: unknown; answer: UnknownRecord | null } | undefined {
+  if (!isRecord(record) || record['type'] !== 'control_response' || !isRecord(record['response'])) return undefined;
+  const { request_id: requestId, response } = record['response'];
+  return { requestId, answer: isRecord(response) ? response : null };
+}
+
+export interface ControlQuestion {
+  projectPath: string;
+  env: Record<string, string>;
+  requestId: string;
+  request: UnknownRecord;
+  timeoutMs: number;
+  onStart?(child: HarnessProcess): void;
+}
+
+/** Asks a short-lived process one thing, without a turn; undefined when it ends or the time passes before the answer. */
+export async function askClaudeProcess({ projectPath, env, requestId, request, timeoutMs, onStart }: ControlQuestion): Promise<UnknownRecord | null | undefined> {
+  const child = await startHarnessProcess(await prepareHarnessInvocation('claude', STREAM_ARGUMENTS, { cwd: projectPath, env }), 'Claude Code');
+  onStart?.(child);
+  let timer: NodeJS.Timeout | undefined;
+  try {
+    return await new Promise((resolve) => {
+      const reader = new LineReader();
+      timer = setTimeout(() => resolve(undefined), timeoutMs);
+      child.once('exit', () => resolve(undefined));
+      child.stderr.resume();
+      child.stdout.on('data', (chunk: Buffer) => {
+        const answers = reader.push(chunk).flatMap((line) => controlAnswer(parse(line)) ?? []);
+        const own = answers.find((each) => each.requestId === requestId);
+        if (own) resolve(own.answer);
+      });
+      child.stdin.write(controlRequestLine(requestId, request));
+    });
+  } finally {
+    clearTimeout(timer);
+    if (child.pid !== undefined) stopProcessGroup(child.pid, 'SIGTERM');
+  }
+}
+
+function parse(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,80 @@
+import { classifyProviderIssue, parseUsageResetAt, presentProviderError } from '../../../lib/provider-issue.ts';
+import type { AgentProviderIssueKind, ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { RateLimitWindow } from '../../../lib/types/account-usage.ts';
+import { CLAUDE_HARNESS_ID } from './claude-messages.ts';
+
+const SESSION_LIMIT = /you['’]ve hit your session limit|you have hit your session limit|session limit reached/i;
+const RESET_TIME = /\bresets\s+(\d{1,2}):(\d{2})\s*(am|pm)\b/i;
+
+/** The next time of day that a notice such as "resets 3:05 pm" names. */
+export function claudeSessionLimitResetAt(message: string, now: number): number | undefined {
+  const match = RESET_TIME.exec(message);
+  const hour = Number(match?.[1]);
+  const minute = Number(match?.[2]);
+  if (!match || hour < 1 || hour > 12 || minute > 59) return undefined;
+  const reset = new Date(now);
+  reset.setHours((hour % 12) + (match[3]?.toLowerCase() === 'pm' ? 12 : 0), minute, 0, 0);
+  // By the calendar, since a day may have 23 or 25 hours.
+  if (reset.getTime() <= now) reset.setDate(reset.getDate() + 1);
+  return reset.getTime();
+}
+
+export function claudeSessionLimitIssue(error: string | undefined, rateLimits: readonly RateLimitWindow[] = []): ProviderIssue | undefined {
+  if (error === undefined || !SESSION_LIMIT.test(error)) return undefined;
+  const retryAt = rateLimits.find(({ resetsAt }) => resetsAt !== undefined)?.resetsAt ?? claudeSessionLimitResetAt(error, Date.now());
+  return issueOf('quota', error, retryAt);
+}
+
+/** The issue of a failed turn; nothing for a text that tells no kind. */
+export function claudeResultIssue(error: string | undefined): ProviderIssue | undefined {
+  if (!error) return undefined;
+  const kind = classifyProviderIssue(error);
+  if (kind === 'unknown') return undefined;
+  const isLimit = kind === 'quota' || kind === 'rate_limit';
+  return issueOf(kind, error, isLimit ? parseUsageResetAt(presentProviderError(error).message, Date.now()) : undefined);
+}
+
+/** The kind behind a request that the program tries again: most are passing faults and no exhausted limit. */
+export function claudeApiRetryKind(error: string | undefined, statusCode: number | undefined): AgentProviderIssueKind {
+  switch (error) {
+    case 'rate_limit': return 'rate_limit';
+    case 'overloaded':
+    case 'server_error': return 'provider_unavailable';
+    case 'billing_error': return 'billing';
+    case 'authentication_failed':
+    case 'oauth_org_not_allowed': return 'authentication';
+    default:
+  }
+  if (statusCode === undefined) return 'network';
+  if (statusCode === 429) return 'rate_limit';
+  return statusCode >= 500 ? 'provider_unavailable' : classifyProviderIssue('', statusCode);
+}
+
+/** The program's own advice on a failed sign-in names a command that only its terminal has. */
+const SIGN_IN_MESSAGE = 'Claude Code sign-in expired. Sign in again, then retry this message.';
+
+export function issueOf(kind: AgentProviderIssueKind, error: string, retryAt?: number): ProviderIssue {
+  return {
+    kind, message: kind === 'authentication' ? SIGN_IN_MESSAGE : presentProviderError(error).message, rawError: error, harnessId: CLAUDE_HARNESS_ID,
+    retryable: retryAt !== undefined, ...(retryAt !== undefined && { retryAt }),
+  };
+}
+
+const RETRY_MESSAGES: Partial<Record<AgentProviderIssueKind, string>> = {
+  provider_unavailable: 'Claude\'s service is overloaded or unavailable',
+  rate_limit: 'Claude\'s service limits the requests of this account at the moment',
+  authentication: 'Claude\'s service refuses the sign-in',
+  billing: 'Claude\'s service refuses requests until a payment is settled',
+  network: 'Claude\'s service cannot be reached',
+};
+
+/** What the user reads while the program waits to try a request again by itself. */
+export function claudeApiRetryIssue(retry: { error?: string; status?: number; attempt?: number; delayMs: number }): ProviderIssue {
+  const kind = claudeApiRetryKind(retry.error, retry.status);
+  return {
+    kind, message: `${RETRY_MESSAGES[kind] ?? 'Claude\'s service refused a request'}. Trying again.`, harnessId: CLAUDE_HARNESS_ID,
+    retryable: true, retryAt: Date.now() + retry.delayMs,
+    ...(retry.error !== undefined && { rawError: retry.error }), ...(retry.status !== undefined && { statusCode: retry.status }),
+    ...(retry.attempt !== undefined && { attempt: retry.attempt }),
+  };
+}

@@ -1,0 +1,54 @@
+import type { PromptAttachment } from '../../../lib/types/driver.ts';
+import { attachmentBytes, attachmentLabel, attachmentReference, isRemoteAttachment } from '../attachment-reference.ts';
+
+const CLAUDE_IMAGE_MIMES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
+/** Text beyond the `text/` family. */
+const CLAUDE_TEXT_MIMES = new Set([
+  'application/json', 'application/ld+json', 'application/xml', 'application/javascript', 'application/x-javascript', 'application/typescript',
+  'application/x-sh', 'application/yaml', 'application/x-yaml', 'application/toml', 'application/sql', 'application/graphql', 'image/svg+xml',
+]);
+
+type ContentBlock =
+  | { type: 'text'; text: string }
+  | { type: 'image'; source: BlockSource }
+  | { type: 'document'; source: BlockSource; title: string };
+type BlockSource =
+  | { type: 'url'; url: string }
+  | { type: 'base64'; media_type: string; data: string }
+  | { type: 'text'; media_type: 'text/plain'; data: string };
+
+export interface ClaudeInputOptions {
+  /** `now` for a message into a running turn. */
+  priority?: 'now';
+  /** The program names the message by it when it reports that the message was taken up. */
+  uuid?: string;
+}
+
+/** A user message as one line of the program's input. */
+export async function claudeStreamInput(text: string, attachments: readonly PromptAttachment[], { priority, uuid }: ClaudeInputOptions = {}): Promise<string> {
+  const content = attachments.length === 0 ? text : await claudeInputBlocks(text, attachments);
+  const message = { type: 'user', message: { role: 'user', content }, parent_tool_use_id: null, ...(priority && { priority }), ...(uuid && { uuid }) };
+  return `${JSON.stringify(message)}\n`;
+}
+
+export async function claudeInputBlocks(text: string, attachments: readonly PromptAttachment[]): Promise<ContentBlock[]> {
+  return [{ type: 'text', text }, ...await Promise.all(attachments.map(attachmentBlock))];
+}
+
+async function attachmentBlock(attachment: PromptAttachment): Promise<ContentBlock> {
+  const mime = (attachment.mime.split(';', 1)[0] ?? '').trim().toLowerCase();
+  const title = attachmentLabel(attachment);
+  if (CLAUDE_IMAGE_MIMES.has(mime)) return { type: 'image', source: await binarySource(attachment, mime) };
+  if (mime === 'application/pdf') return { type: 'document', source: await binarySource(attachment, mime), title };
+  if (mime.startsWith('text/') || CLAUDE_TEXT_MIMES.has(mime)) {
+    if (isRemoteAttachment(attachment)) throw new Error(`Claude cannot attach remote text files directly: ${title}`);
+    const data = (await attachmentBytes(attachment)).toString('utf8');
+    return { type: 'document', source: { type: 'text', media_type: 'text/plain', data }, title };
+  }
+  return { type: 'text', text: await attachmentReference(attachment) };
+}
+
+async function binarySource(attachment: PromptAttachment, mime: string): Promise<BlockSource> {
+  if (isRemoteAttachment(attachment)) return { type: 'url', url: attachment.url };
+  return { type: 'base64', media_type: mime, data: (await attachmentBytes(attachment)).toString('base64') };
+}

@@ -1,0 +1,156 @@
+import { InactiveQuestionTurnError, PermissionRequestGoneError, QuestionRequestGoneError } from '../../../lib/driver-errors.ts';
+import type { AgentEvent, QuestionAskedEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
+import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
+import type { PermissionReply } from '../../../lib/types/permission.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { controlResponseLine } from './claude-control.ts';
+
+const DISMISSAL = 'The user dismissed this question.';
+
+interface ClaudePendingPermission {
+  sessionId: string;
+  /** Handed back unchanged when the request is allowed. */
+  input: UnknownRecord;
+}
+
+type ClaudePendingQuestion = { sessionId: string; request: QuestionRequest } & (
+  | { transport: 'control'; input: UnknownRecord; controlRequestId: string }
+  | { transport: 'tool_result'; callId: string }
+);
+
+/** The process that asked. */
+export interface AskingProcess {
+  isActive(sessionId: string): boolean;
+  write(sessionId: string, line: string): Promise<void>;
+}
+
+/** What Claude Code waits for the user to decide. */
+export class ClaudeInteractions {
+  readonly #pendingClaudePermissions = new Map<string, ClaudePendingPermission>();
+  readonly #pendingClaudeQuestions = new Map<string, ClaudePendingQuestion>();
+  readonly #process: AskingProcess;
+  readonly #driverName: string;
+
+  constructor(process: AskingProcess, driverName: string) {
+    this.#process = process;
+    this.#driverName = driverName;
+  }
+
+  /** Remembers what the events ask. A question that comes a second time, as a request, keeps its card. */
+  record(sessionId: string, events: readonly AgentEvent[]): AgentEvent[] {
+    return events.map((event) => {
+      if (event.type === 'permission.asked') {
+        const { input } = event.permission.metadata;
+        this.#pendingClaudePermissions.set(event.permission.id, { sessionId, input: isRecord(input) ? input : {} });
+      }
+      return event.type === 'question.asked' ? this.#recordQuestion(sessionId, event) : event;
+    });
+  }
+
+  /** The program took a request back; answers what tells the engine so. */
+  withdraw(sessionId: string, controlRequestId: string): AgentEvent[] {
+    if (this.#pendingClaudePermissions.delete(controlRequestId)) {
+      return [{ type: 'permission.replied', sessionId, requestId: controlRequestId, reply: 'reject' }];
+    }
+    for (const [requestId, question] of this.#pendingClaudeQuestions) {
+      if (question.transport !== 'control' || question.controlRequestId !== controlRequestId) continue;
+      this.#pendingClaudeQuestions.delete(requestId);
+      return [{ type: 'question.resolved', sessionId, requestId, resolution: 'dismissed' }];
+    }
+    return [];
+  }
+
+  hasPending(sessionId: string): boolean {
+    return [...this.#pendingClaudePermissions.values(), ...this.#pendingClaudeQuestions.values()].some((pending) => pending.sessionId === sessionId);
+  }
+
+  questions(): QuestionRequest[] {
+    return [...this.#pendingClaudeQuestions.values()].map(({ request }) => request);
+  }
+
+  async replyPermission(requestId: string, reply: PermissionReply, message?: string, sessionId?: string): Promise<void> {
+    const pending = this.#pendingClaudePermissions.get(requestId);
+    const target = sessionId ?? pending?.sessionId;
+    if (!pending || target === undefined) {
+      throw Object.assign(new PermissionRequestGoneError(target ?? '', requestId, this.#driverName), {
+        message: `Claude permission request is no longer pending: ${requestId}`,
+      });
+    }
+    await this.#process.write(target, controlResponseLine(requestId, {
+      ...(reply === 'reject' ? { behavior: 'deny' } : { behavior: 'allow', updatedInput: pending.input }),
+      // The program takes no denial without a reason.
+      ...(message !== undefined ? { message } : reply === 'reject' && { message: 'The user rejected this action.' }),
+    }));
+    this.#pendingClaudePermissions.delete(requestId);
+  }
+
+  async replyToQuestion(sessionId: string, requestId: string, answers: readonly string[][]): Promise<void> {
+    const pending = this.#requireQuestion(sessionId, requestId);
+    const chosen = Object.fromEntries(pending.request.questions.map(({ prompt }, index) => [prompt, (answers[index] ?? []).join(', ')]));
+    await this.#writeQuestionResponse(sessionId, requestId, pending.transport === 'control'
+      ? controlResponseLine(pending.controlRequestId, { behavior: 'allow', updatedInput: { ...pending.input, answers: chosen } })
+      : toolResultLine(pending.callId, JSON.stringify({ answers: chosen }), false));
+  }
+
+  async rejectQuestion(sessionId: string, requestId: string): Promise<void> {
+    const pending = this.#requireQuestion(sessionId, requestId);
+    await this.#writeQuestionResponse(sessionId, requestId, pending.transport === 'control'
+      ? controlResponseLine(pending.controlRequestId, { behavior: 'deny', message: DISMISSAL })
+      : toolResultLine(pending.callId, DISMISSAL, true));
+  }
+
+  clear(): void {
+    this.#pendingClaudePermissions.clear();
+    this.#pendingClaudeQuestions.clear();
+  }
+
+  #recordQuestion(sessionId: string, event: QuestionAskedEvent): QuestionAskedEvent {
+    const { transport, input, controlRequestId } = event.metadata ?? {};
+    if (transport === 'control' && isRecord(input)) {
+      const earlier = [...this.#pendingClaudeQuestions].find(([, pending]) =>
+        pending.transport === 'tool_result' && pending.sessionId === sessionId && sameClaudeQuestions(pending.request.questions, event.questions));
+      const request = earlier ? { ...event, requestId: earlier[0] } : event;
+      this.#pendingClaudeQuestions.set(request.requestId, {
+        sessionId, request: requestOf(request), transport, input, controlRequestId: typeof controlRequestId === 'string' ? controlRequestId : event.requestId,
+      });
+      return request;
+    }
+    if (event.tool) {
+      this.#pendingClaudeQuestions.set(event.requestId, { sessionId, request: requestOf(event), transport: 'tool_result', callId: event.tool.callID });
+    }
+    return event;
+  }
+
+  #requireQuestion(sessionId: string, requestId: string): ClaudePendingQuestion {
+    const pending = this.#pendingClaudeQuestions.get(requestId);
+    if (pending?.sessionId !== sessionId) throw new QuestionRequestGoneError(sessionId, requestId, this.#driverName);
+    return pending;
+  }
+
+  async #writeQuestionResponse(sessionId: string, requestId: string, line: string): Promise<void> {
+    const gone = (): InactiveQuestionTurnError => {
+      this.#pendingClaudeQuestions.delete(requestId);
+      return new InactiveQuestionTurnError(sessionId, requestId, this.#driverName);
+    };
+    if (!this.#process.isActive(sessionId)) throw gone();
+    try {
+      await this.#process.write(sessionId, line);
+    } catch (error) {
+      throw this.#process.isActive(sessionId) ? error : gone();
+    }
+    this.#pendingClaudeQuestions.delete(requestId);
+  }
+}
+
+function sameClaudeQuestions(left: readonly AgentQuestion[], right: readonly AgentQuestion[]): boolean {
+  return left.length === right.length && left.every(({ prompt }, index) => prompt === right[index]?.prompt);
+}
+
+function requestOf({ sessionId, requestId, questions, tool, metadata }: QuestionAskedEvent): QuestionRequest {
+  return { sessionId, requestId, questions, ...(tool && { tool }), ...(metadata && { metadata }) };
+}
+
+function toolResultLine(callId: string, content: string, isError: boolean): string {
+  const result = { type: 'tool_result', tool_use_id: callId, content, ...(isError && { is_error: true }) };
+  return `${JSON.stringify({ type: 'user', message: { role: 'user', content: [result] }, parent_tool_use_id: null })}\n`;
+}

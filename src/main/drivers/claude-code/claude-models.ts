@@ -1,0 +1,136 @@
+import { THINKING_LEVEL_ORDER, thinkingPresets } from '../../../lib/thinking-levels.ts';
+import type { ThinkingLevel } from '../../../lib/thinking-levels.ts';
+import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
+import type { HarnessProcess } from '../harness-process.ts';
+import { resolveHarnessRuntime } from '../harness-runtime.ts';
+import { askClaudeProcess } from './claude-control.ts';
+import { buildClaudeEnvironment } from './claude-environment.ts';
+import { CLAUDE_HARNESS_ID, textField } from './claude-messages.ts';
+
+/** Below the time that catalog discovery gives a driver. */
+const CLAUDE_MODEL_DISCOVERY_TIMEOUT_MS = 20_000;
+const LARGE_CONTEXT_WINDOW = 1_000_000;
+const STANDARD_CONTEXT_WINDOW = 200_000;
+
+/** The program knows no lower effort than `low` and none above `max`. */
+const CLAUDE_EFFORTS: Readonly<Record<ThinkingLevel, string>> = {
+  minimal: 'low', low: 'low', medium: 'medium', high: 'high', xhigh: 'xhigh', max: 'max', ultra: 'max',
+};
+const THINKING_PRESETS: readonly ThinkingPreset[] = thinkingPresets([...new Set(Object.values(CLAUDE_EFFORTS))]);
+
+/** A provider of the user's own, as far as the driver uses it. */
+export interface CustomProvider {
+  id: string;
+  name: string;
+  harnessId: string;
+  enabled: boolean;
+  baseURL: string;
+  /** Names the key in the vault. */
+  apiKeyRef?: string;
+  models: {
+    id: string;
+    name?: string;
+    reasoning?: boolean;
+    thinkingPresets?: ThinkingPreset[];
+    /** Only an explicit false marks a text-only model. */
+    vision?: boolean;
+    contextWindow?: number;
+  }[];
+}
+
+export function claudeEffort(thinkingLevel: string | undefined): string {
+  const level = THINKING_LEVEL_ORDER.find((each) => each === thinkingLevel);
+  return CLAUDE_EFFORTS[level ?? 'medium'];
+}
+
+/** The models that the signed-in account can choose, as the program itself lists them. */
+export async function discoverClaudeModels(
+  projectPath: string, accountEnvironment: Readonly<Record<string, string>>, onStart?: (child: HarnessProcess) => void,
+): Promise<CatalogModel[]> {
+  if (!await resolveHarnessRuntime('claude')) throw new Error('Claude Code CLI is unavailable');
+  const answer = await askClaudeProcess({
+    projectPath, env: await buildClaudeEnvironment(accountEnvironment), requestId: 'models', request: { subtype: 'initialize' },
+    timeoutMs: CLAUDE_MODEL_DISCOVERY_TIMEOUT_MS, ...(onStart && { onStart }),
+  });
+  if (answer === undefined) throw new Error('Claude Code model discovery timed out');
+  const entries = Array.isArray(answer?.['models']) ? answer['models'].filter(isRecord) : [];
+  return entries.filter((entry) => textField(entry, 'value')).map((entry) => {
+    const contextWindow = nativeContextWindow(entry);
+    const contextWindows = claudeContextWindows(contextWindow);
+    return { ...mapClaudeModel(entry), contextWindow, ...(contextWindows && { contextWindows }) };
+  });
+}
+
+export function mapClaudeModel(entry: UnknownRecord): CatalogModel {
+  const reasoning = entry['supportsEffort'] === true || entry['supportsAdaptiveThinking'] === true;
+  const efforts: unknown[] = Array.isArray(entry['supportedEffortLevels']) ? entry['supportedEffortLevels'] : [];
+  return withoutAbsent({
+    id: textField(entry, 'value') ?? '',
+    providerId: 'anthropic',
+    name: claudeModelName(entry),
+    resolvedId: textField(entry, 'resolvedModel'),
+    reasoning,
+    thinkingPresets: reasoning ? THINKING_PRESETS.filter(({ id }) => efforts.includes(id)) : undefined,
+    attachment: true,
+    toolcall: true,
+    fastSupported: entry['supportsFastMode'] === true,
+  });
+}
+
+/** Some versions lead the description with the full model name, others keep only a subtitle there. */
+export function claudeModelName(entry: UnknownRecord): string {
+  const value = textField(entry, 'value') ?? '';
+  const displayName = (textField(entry, 'displayName') ?? '').trim();
+  const headline = (textField(entry, 'description') ?? '').split(' · ', 1)[0]?.trim() ?? '';
+  const family = displayName.split(/\s+/, 1)[0] ?? '';
+  const namesFamily = family !== '' && headline.toLowerCase().startsWith(family.toLowerCase());
+  const name = namesFamily ? headline : displayName || headline;
+  if (name === '') return value;
+  if (value === 'default') return displayName || name;
+  const resolved = textField(entry, 'resolvedModel');
+  return resolved !== undefined && resolved !== value ? `${name} (latest)` : name;
+}
+
+export function anthropicCatalog(models: CatalogModel[]): ProviderCatalog {
+  return { id: 'anthropic', name: 'Anthropic', harnessId: CLAUDE_HARNESS_ID, models };
+}
+
+/** Stands in when the program cannot say which models there are. */
+export function fallbackCatalog(): ProviderCatalog {
+  return {
+    ...anthropicCatalog([fallbackClaudeModel()]),
+    catalogStatus: 'unavailable',
+    catalogMessage: 'Claude Code could not report account-selectable models; using Default.',
+  };
+}
+
+export function customProviderCatalog({ id, name, models }: CustomProvider): ProviderCatalog {
+  return {
+    id, name, harnessId: CLAUDE_HARNESS_ID,
+    models: models.map((model) => withoutAbsent({
+      id: model.id, providerId: id, name: model.name || model.id, reasoning: model.reasoning === true,
+      thinkingPresets: model.reasoning === true ? model.thinkingPresets ?? [...THINKING_PRESETS] : undefined,
+      attachment: model.vision !== false, toolcall: true, contextWindow: model.contextWindow,
+    })),
+  };
+}
+
+function fallbackClaudeModel(): CatalogModel {
+  return {
+    id: 'default', providerId: 'anthropic', name: 'Default', reasoning: true, thinkingPresets: [...THINKING_PRESETS], attachment: true, toolcall: true,
+    fastSupported: false, contextWindow: STANDARD_CONTEXT_WINDOW,
+  };
+}
+
+function nativeContextWindow(entry: UnknownRecord): number {
+  const isLarge = [entry['value'], entry['resolvedModel']].some((id) => typeof id === 'string' && id.endsWith('[1m]'))
+    || /\b1m\b|1 million/i.test(textField(entry, 'description') ?? '');
+  return isLarge ? LARGE_CONTEXT_WINDOW : STANDARD_CONTEXT_WINDOW;
+}
+
+/** A large window costs more, so the smaller one stays a choice. */
+function claudeContextWindows(native: number): number[] | undefined {
+  return native === LARGE_CONTEXT_WINDOW ? [STANDARD_CONTEXT_WINDOW, LARGE_CONTEXT_WINDOW] : undefined;
+}

@@ -1,0 +1,356 @@
+import { normalizeAgentQuestions, permissionPatterns } from '../../../lib/agent-questions.ts';
+import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { RateLimitWindow } from '../../../lib/types/account-usage.ts';
+import type { AgentEvent, MessageCompletedEvent, ToolReference } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage, AgentPart, CompactionPart, SubagentActivity, SubagentPart, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { CliParseResult } from '../../../lib/types/driver.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
+import type { CliParseContext } from '../cli-line-reader.ts';
+import { serializeContent } from '../persistent-cli.ts';
+import { claudeApiRetryIssue, claudeApiRetryKind, claudeResultIssue, claudeSessionLimitIssue, issueOf } from './claude-errors.ts';
+import { messageFromAssistant, nextPlace, partFromBlock, QUESTION_TOOL, textField } from './claude-messages.ts';
+import { aggregateModelUsage, contextTokens, rateLimitWindows, tokenUsage } from './claude-usage.ts';
+
+/** What the records of one process have told so far; a message and its blocks come in many of them. */
+export class ClaudeTurn {
+  /** The newest message since the last result. */
+  latestAssistant: string | undefined;
+  /** The message whose pieces stream in. */
+  streaming: { id: string; places: Map<string, number>; parts: Map<unknown, AgentPart> } | undefined;
+  /** The message whose finished blocks arrive. */
+  reported: { id: string; places: Map<string, number> } | undefined;
+  compaction: CompactionPart | undefined;
+  apiError: { kind?: string; status?: number } | undefined;
+  rateLimits: RateLimitWindow[] = [];
+  contextUsed: number | undefined;
+  /** The program said that it waits to try a request again. */
+  isWaiting = false;
+  /** Usage by message since the last result, for a process that ends without one. */
+  readonly unreportedUsage = new Map<string, unknown>();
+}
+
+export interface ClaudeParseContext extends CliParseContext {
+  turn: ClaudeTurn;
+}
+
+/** What one record of the program's output means for the conversation. */
+export function mapClaudeCodeRecord(value: unknown, context: ClaudeParseContext): CliParseResult | null {
+  if (!isRecord(value)) return null;
+  const result = mapRecord(value, context);
+  const nativeSessionId = textField(value, 'session_id');
+  const resumed = resumedStatus(value, context);
+  if (!result && !resumed && nativeSessionId === context.session.nativeSessionId) return null;
+  return {
+    ...(nativeSessionId !== undefined && { nativeSessionId }),
+    ...(result?.messages && { messages: result.messages }),
+    events: [...resumed ?? [], ...result?.events ?? []],
+  };
+}
+
+/** The figures of a process that ended without reporting them. */
+export function unreportedUsage({ session, turn }: ClaudeParseContext): CliParseResult | null {
+  const { latestAssistant, unreportedUsage: usage } = turn;
+  if (latestAssistant === undefined || usage.size === 0) return null;
+  const { tokens, normalizedUsage } = aggregateModelUsage(Object.fromEntries(usage));
+  usage.clear();
+  return { events: [withoutAbsent({ type: 'message.completed', sessionId: session.id, messageId: latestAssistant, tokens, normalizedUsage, contextUsed: turn.contextUsed })] };
+}
+
+function mapRecord(record: UnknownRecord, context: ClaudeParseContext): CliParseResult | null {
+  const parent = textField(record, 'parent_tool_use_id');
+  switch (record['type']) {
+    case 'stream_event': return parent === undefined && isRecord(record['event']) ? streamEvent(record['event'], context) : null;
+    case 'assistant': {
+      if (!isRecord(record['message'])) return null;
+      return parent === undefined ? assistantMessage(record, record['message'], context) : subagentText(record['message'], parent, context);
+    }
+    case 'user': return parent === undefined ? userRecord(record, context) : null;
+    case 'system': return systemRecord(record, context);
+    case 'control_request': return controlRequest(record, context);
+    case 'rate_limit_event': return rateLimitEvent(record, context);
+    case 'result': return resultRecord(record, context);
+    default: return null;
+  }
+}
+
+/** After a wait, the first sign of life puts the session back to work. */
+function resumedStatus(record: UnknownRecord, { turn, session }: ClaudeParseContext): AgentEvent[] | undefined {
+  if (!turn.isWaiting || !['stream_event', 'assistant', 'result'].includes(String(record['type']))) return undefined;
+  turn.isWaiting = false;
+  // What ends in a failure does not go back to work first.
+  return turn.apiError ? undefined : [{ type: 'session.status', sessionId: session.id, status: { state: 'working' } }];
+}
+
+// Messages of the conversation
+
+function streamEvent(event: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
+  const sessionId = session.id;
+  if (event['type'] === 'message_start' && isRecord(event['message'])) {
+    const { tokens: _, ...message } = messageFromAssistant({ ...event['message'], content: [] });
+    turn.streaming = { id: message.id, places: new Map(), parts: new Map() };
+    turn.latestAssistant = message.id;
+    return { messages: [message] };
+  }
+  const { streaming } = turn;
+  if (!streaming) return null;
+  switch (event['type']) {
+    case 'content_block_start': {
+      const block = event['content_block'];
+      if (!isRecord(block)) return null;
+      const part = partFromBlock(streaming.id, block, nextPlace(streaming.places, block));
+      // A call is shown once it is whole: by its input it is named and judged.
+      if (part?.type !== 'text' && part?.type !== 'reasoning') return null;
+      streaming.parts.set(event['index'], part);
+      return { events: [{ type: 'message.part.updated', sessionId, part }] };
+    }
+    case 'content_block_delta': {
+      const part = streaming.parts.get(event['index']);
+      const delta = isRecord(event['delta']) ? textField(event['delta'], 'text') ?? textField(event['delta'], 'thinking') : undefined;
+      if (!part || delta === undefined) return null;
+      return { events: [{ type: 'message.part.delta', sessionId, messageId: streaming.id, partId: part.id, field: 'text', delta }] };
+    }
+    case 'message_delta': {
+      const usage = event['usage'];
+      const tokens = tokenUsage(usage);
+      if (!tokens) return null;
+      turn.unreportedUsage.set(streaming.id, usage);
+      turn.contextUsed = tokens.total;
+      return { events: [{ type: 'usage.updated', sessionId, messageId: streaming.id, tokens, contextUsed: tokens.total }] };
+    }
+    case 'message_stop': {
+      const message = findMessage(session.messages, streaming.id);
+      turn.streaming = undefined;
+      return message ? { messages: [{ ...message, completedAt: Date.now() }] } : null;
+    }
+    default: return null;
+  }
+}
+
+function assistantMessage(record: UnknownRecord, message: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult {
+  const content = Array.isArray(message['content']) ? message['content'] : [];
+  const id = textField(message, 'id') ?? '';
+  // Blocks come one by one, so their places are counted on; a list of several is the whole message.
+  if (turn.reported?.id !== id || content.length > 1) turn.reported = { id, places: new Map() };
+  const mapped = messageFromAssistant(message, turn.reported.places);
+  const error = textField(record, 'error');
+  if (error !== undefined || record['is_api_error_message'] === true) {
+    const status = record['api_error_status'];
+    turn.apiError = { ...(error && { kind: error }), ...(typeof status === 'number' && { status }) };
+    // Its text is the failure, which the result reports.
+    mapped.parts = [];
+  }
+  turn.latestAssistant = mapped.id;
+  turn.contextUsed = contextTokens(message['usage']) ?? turn.contextUsed;
+  if (!turn.unreportedUsage.has(mapped.id) && mapped.tokens) turn.unreportedUsage.set(mapped.id, message['usage']);
+  return {
+    ...(!findMessage(session.messages, mapped.id) && { messages: [{ ...mapped, parts: [] }] }),
+    events: mapped.parts.map((part) => ({ type: 'message.part.updated', sessionId: session.id, part })),
+  };
+}
+
+function userRecord(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
+  const message = isRecord(record['message']) ? record['message'] : {};
+  const { content } = message;
+  if (turn.compaction && record['isSynthetic'] === true && typeof content === 'string') {
+    const part: CompactionPart = { ...turn.compaction, summary: content };
+    turn.compaction = undefined;
+    return { events: [{ type: 'message.part.updated', sessionId: session.id, part }] };
+  }
+  const results = (Array.isArray(content) ? content : []).filter(isRecord).filter(({ type }) => type === 'tool_result');
+  const events = results.flatMap((result) => toolResult(result, record['tool_use_result'], session.id, session.messages));
+  return events.length > 0 ? { events } : null;
+}
+
+function toolResult(result: UnknownRecord, details: unknown, sessionId: string, messages: readonly AgentMessage[]): AgentEvent[] {
+  const callId = textField(result, 'tool_use_id');
+  const part = callId === undefined ? undefined : findCall(messages, callId);
+  const failed = result['is_error'] === true;
+  const text = toolText(result['content']);
+  if (part?.type === 'tool') {
+    const settled: ToolPart = {
+      ...part,
+      state: { ...part.state, status: failed ? 'error' : 'completed', ...(failed ? { error: text || 'The tool failed without saying why.' } : { output: text }) },
+    };
+    return [{ type: 'message.part.updated', sessionId, part: settled }];
+  }
+  if (part?.type !== 'subagent') return [];
+  const answer = isRecord(details) ? details : {};
+  if (answer['status'] === 'async_launched' || answer['isAsync'] === true) {
+    // Its report comes later, as a notice.
+    return subagentUpdate(part, { background: true, ...(part.activity.status === 'pending' && { status: 'running' }) }, sessionId);
+  }
+  return subagentUpdate(part, outcome(failed, toolText(answer['content']) || part.activity.output || text), sessionId);
+}
+
+/** Pictures in a result would fill the transcript as text. */
+function toolText(content: unknown): string {
+  if (!Array.isArray(content)) return serializeContent(content) ?? '';
+  return content.map((block) => {
+    const isPicture = isRecord(block) && block['type'] === 'image';
+    return isPicture ? '[Image]' : serializeContent(block) ?? '';
+  }).filter(Boolean).join('\n');
+}
+
+// Sub-agents
+
+/** The part stays one bounded record, however much the sub-agent says. */
+function subagentText(message: UnknownRecord, callId: string, { session }: ClaudeParseContext): CliParseResult | null {
+  const part = findCall(session.messages, callId);
+  const output = messageFromAssistant(message).parts.flatMap((each) => (each.type === 'text' ? [each.text] : [])).join('\n');
+  if (part?.type !== 'subagent' || output === '') return null;
+  return { events: subagentUpdate(part, { output, ...(part.activity.status === 'pending' && { status: 'running' }) }, session.id) };
+}
+
+function subagentUpdate(part: SubagentPart, change: Partial<SubagentActivity>, sessionId: string): AgentEvent[] {
+  const activity = { ...part.activity, ...change };
+  const isOver = activity.status !== 'pending' && activity.status !== 'running';
+  const start = activity.time?.start ?? Date.now();
+  return [{
+    type: 'message.part.updated', sessionId,
+    part: { ...part, activity: { ...activity, time: isOver ? { start, end: activity.time?.end ?? Date.now() } : { start } } },
+  }];
+}
+
+function outcome(failed: boolean, output: string): Partial<SubagentActivity> {
+  return failed
+    ? { status: 'error', error: output || 'Claude sub-agent task failed', ...(output && { output }) }
+    : { status: 'completed', ...(output && { output }) };
+}
+
+// The program itself
+
+function systemRecord(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
+  const callId = textField(record, 'tool_use_id');
+  const task = callId === undefined ? undefined : findCall(session.messages, callId);
+  switch (record['subtype']) {
+    case 'task_started': {
+      if (task?.type !== 'subagent') return null;
+      const agentId = textField(record, 'task_id');
+      const background = record['is_backgrounded'] === true || task.activity.background;
+      return { events: subagentUpdate(task, { status: 'running', ...(background && { background }), ...(agentId && { agentId }) }, session.id) };
+    }
+    case 'task_notification':
+      if (task?.type !== 'subagent') return null;
+      return { events: subagentUpdate(task, outcome(record['status'] !== 'completed', textField(record, 'summary') ?? task.activity.output ?? ''), session.id) };
+    case 'api_retry': {
+      const { error_status: status, attempt, retry_delay_ms: delay } = record;
+      const issue = claudeApiRetryIssue(withoutAbsent({
+        error: textField(record, 'error'), status: numberOf(status), attempt: numberOf(attempt), delayMs: numberOf(delay) ?? 0,
+      }));
+      turn.isWaiting = true;
+      return { events: [{ type: 'session.status', sessionId: session.id, status: { state: 'waiting', issue } }] };
+    }
+    case 'compact_boundary': return compaction(record, session.id, turn);
+    default: return null;
+  }
+}
+
+/** What came before is now a summary, which the next record holds. */
+function compaction(record: UnknownRecord, sessionId: string, turn: ClaudeTurn): CliParseResult {
+  const id = `claude-compaction-${textField(record, 'uuid') ?? Date.now()}`;
+  const metadata = isRecord(record['compact_metadata']) ? record['compact_metadata'] : {};
+  const part: CompactionPart = { id: `${id}-part`, messageID: id, type: 'compaction', auto: metadata['trigger'] !== 'manual' };
+  const contextUsed = numberOf(metadata['post_tokens']);
+  turn.compaction = part;
+  turn.latestAssistant = id;
+  turn.contextUsed = contextUsed;
+  return {
+    messages: [{ id, role: 'assistant', parts: [part], createdAt: Date.now() }],
+    events: [
+      { type: 'message.part.updated', sessionId, part },
+      { type: 'message.completed', sessionId, messageId: id, compaction: true, ...(contextUsed !== undefined && { contextUsed }) },
+    ],
+  };
+}
+
+function controlRequest(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
+  const requestId = textField(record, 'request_id');
+  const request = record['request'];
+  if (requestId === undefined || !isRecord(request) || request['subtype'] !== 'can_use_tool') return null;
+  const sessionId = session.id;
+  const name = textField(request, 'tool_name') ?? 'unknown';
+  const input = isRecord(request['input']) ? request['input'] : {};
+  const callID = textField(request, 'tool_use_id');
+  const messageID = (callID === undefined ? undefined : findCall(session.messages, callID)?.messageID) ?? turn.latestAssistant;
+  const tool: { tool?: ToolReference } = callID !== undefined && messageID !== undefined ? { tool: { messageID, callID } } : {};
+  if (name === QUESTION_TOOL) {
+    const metadata = { transport: 'control', input, controlRequestId: requestId };
+    return { events: [{ type: 'question.asked', sessionId, requestId, questions: normalizeAgentQuestions(input), metadata, ...tool }] };
+  }
+  const metadata = withoutAbsent({
+    tool: name, input, description: textField(request, 'description'), blockedPath: textField(request, 'blocked_path'), reason: textField(request, 'decision_reason'),
+  });
+  const patterns = permissionPatterns({ ...input, blocked_path: request['blocked_path'] });
+  return { events: [{ type: 'permission.asked', sessionId, permission: { id: requestId, sessionId, permission: name, patterns, metadata, ...tool } }] };
+}
+
+function rateLimitEvent(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
+  const rateLimits = rateLimitWindows(record['rate_limit_info'] ?? record['rateLimitInfo']);
+  if (rateLimits.length === 0) return null;
+  turn.rateLimits = rateLimits;
+  if (turn.latestAssistant === undefined) return null;
+  return { events: [{ type: 'usage.updated', sessionId: session.id, messageId: turn.latestAssistant, rateLimits }] };
+}
+
+// The end of a turn
+
+function resultRecord(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
+  const messageId = turn.latestAssistant;
+  const message = messageId === undefined ? undefined : findMessage(session.messages, messageId);
+  const { tokens, normalizedUsage, cost, contextWindow } = aggregateModelUsage(record['model_usage_since_last_result'] ?? record['modelUsage']);
+  const error = resultError(record);
+  const issue = error === undefined ? undefined : failureIssue(error, turn);
+  const { contextUsed } = turn;
+  turn.latestAssistant = undefined;
+  turn.apiError = undefined;
+  turn.rateLimits = [];
+  turn.unreportedUsage.clear();
+  if (!message) return error === undefined ? null : { events: [withoutAbsent({ type: 'session.error', sessionId: session.id, error, issue })] };
+  const structuredOutput = record['structured_output'];
+  const completed: MessageCompletedEvent = withoutAbsent({
+    type: 'message.completed', sessionId: session.id, messageId: message.id, error, issue, structuredOutput, tokens, normalizedUsage, contextWindow, contextUsed,
+    compaction: message.parts.some(({ type }) => type === 'compaction') || undefined,
+  });
+  const figures: Partial<AgentMessage> = withoutAbsent({
+    structuredOutput, cost, costProvenance: cost === undefined ? undefined : { source: 'provider', currency: 'USD', capturedAt: Date.now() },
+  });
+  return { messages: [{ ...message, ...figures }], events: [completed] };
+}
+
+/** A turn that was broken off by the user, or for a new message, did not fail. */
+function resultError(record: UnknownRecord): string | undefined {
+  const subtype = textField(record, 'subtype') ?? '';
+  const failed = record['is_error'] === true || subtype.startsWith('error');
+  if (!failed || (textField(record, 'terminal_reason') ?? '').startsWith('aborted')) return undefined;
+  const errors = Array.isArray(record['errors']) ? record['errors'].filter((each) => typeof each === 'string').join('\n') : '';
+  return textField(record, 'result') ?? (errors || RESULT_FAILURES[subtype]) ?? 'Claude Code ended the turn with an error.';
+}
+
+const RESULT_FAILURES: Readonly<Record<string, string>> = {
+  error_max_turns: 'Claude Code stopped: the turn reached its limit of steps.',
+  error_max_budget_usd: 'Claude Code stopped: the turn reached its budget.',
+  error_max_structured_output_retries: 'Claude Code gave no answer in the requested form.',
+};
+
+function failureIssue(error: string, { rateLimits, apiError }: ClaudeTurn): ProviderIssue | undefined {
+  const known = claudeSessionLimitIssue(error, rateLimits) ?? claudeResultIssue(error);
+  if (known || !apiError || (apiError.kind === undefined && apiError.status === undefined)) return known;
+  const kind = claudeApiRetryKind(apiError.kind, apiError.status ?? 0);
+  return kind === 'unknown' ? undefined : issueOf(kind, error);
+}
+
+// The transcript, from its end, where live traffic lands
+
+function findMessage(messages: readonly AgentMessage[], id: string): AgentMessage | undefined {
+  return messages.findLast((message) => message.id === id);
+}
+
+function findCall(messages: readonly AgentMessage[], callId: string): ToolPart | SubagentPart | undefined {
+  const isCall = (part: AgentPart): part is ToolPart | SubagentPart => (part.type === 'tool' || part.type === 'subagent') && part.callID === callId;
+  return messages.findLast(({ parts }) => parts.some(isCall))?.parts.find(isCall);
+}
+
+function numberOf(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined;
+}

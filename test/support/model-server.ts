@@ -1,0 +1,165 @@
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
+import { isRecord, type UnknownRecord } from '../../src/lib/validation.ts';
+import { anthropicMessages } from './model-server-anthropic.ts';
+
+/** What the model does with one request: its fields are played in this order. */
+export interface ModelStep {
+  /** Answered instead of anything else. */
+  status?: number;
+  error?: string;
+  /** Before the first byte. */
+  delayMs?: number;
+  reasoning?: string;
+  text?: string;
+  /** A command for whichever shell tool the agent offers. */
+  run?: string;
+  tool?: string;
+  input?: UnknownRecord;
+  calls?: ToolCall[];
+  /** Between the pieces of the answer. */
+  paceMs?: number;
+  /** The answer never ends. */
+  hang?: boolean;
+}
+
+export interface ToolCall {
+  tool: string;
+  input: UnknownRecord;
+}
+
+export type AnswerPart = { reasoning: string } | { text: string } | { call: ToolCall };
+
+/** How one provider's interface is spoken. */
+export interface ModelApi {
+  path: RegExp;
+  offeredTools(body: UnknownRecord): string[];
+  /** A command as the agent's own shell tool wants it. */
+  shellCall(command: string, offered: readonly string[]): ToolCall;
+  /** The frames of a streamed answer; the last ones that close it are marked. */
+  stream(parts: readonly AnswerPart[], body: UnknownRecord): { frame: string; closes?: boolean }[];
+  whole(parts: readonly AnswerPart[], body: UnknownRecord): unknown;
+  error(status: number, message: string): unknown;
+}
+
+export interface ModelRequest {
+  path: string;
+  headers: IncomingMessage['headers'];
+  body: UnknownRecord;
+  tools: string[];
+  /** Everything the agent sent, as one text to search in. */
+  text: string;
+}
+
+const APIS: readonly ModelApi[] = [anthropicMessages];
+const SIDE_TEXT = 'Side answer';
+const OVER = '(The script is over)';
+
+/** A model that follows a script, on this machine. Agents that ask it for a title or a summary take no step of it. */
+export class ModelServer {
+  readonly url: string;
+  readonly requests: ModelRequest[] = [];
+  /** Answers requests that offer no tools; a step of the script when absent. */
+  sideAnswer: ((request: ModelRequest) => ModelStep | undefined) | undefined;
+  readonly #server: Server;
+  readonly #steps: ModelStep[] = [];
+
+  private constructor(server: Server) {
+    this.#server = server;
+    const { port } = server.address() as AddressInfo;
+    this.url = `http://127.0.0.1:${port}`;
+    server.on('request', (request, response) => {
+      this.#answer(request, response).catch(() => response.destroy());
+    });
+  }
+
+  static async start(): Promise<ModelServer> {
+    const server = createServer();
+    server.listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    return new ModelServer(server);
+  }
+
+  /** Replaces what is left of the script. */
+  script(...steps: ModelStep[]): void {
+    this.#steps.splice(0, Infinity, ...steps);
+  }
+
+  get lastRequest(): ModelRequest {
+    const last = this.requests.at(-1);
+    if (!last) throw new Error('Nobody asked the model anything');
+    return last;
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    this.#server.closeAllConnections();
+    this.#server.close();
+    await once(this.#server, 'close');
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = new URL(request.url ?? '/', this.url).pathname;
+    const body = parse(await textOf(request));
+    const api = request.method === 'POST' ? APIS.find((each) => each.path.test(path)) : undefined;
+    if (!api) {
+      sendJson(response, request.method === 'HEAD' ? 200 : 404, { error: { message: `Nothing at ${path}` } });
+      return;
+    }
+    const asked: ModelRequest = { path, headers: request.headers, body, tools: api.offeredTools(body), text: JSON.stringify(body) };
+    this.requests.push(asked);
+    const isSideJob = asked.tools.length === 0;
+    const step = (isSideJob && (this.sideAnswer ? this.sideAnswer(asked) : { text: SIDE_TEXT })) || this.#steps.shift() || { text: OVER };
+    await pause(step.delayMs ?? 0);
+    if (step.status !== undefined) {
+      sendJson(response, step.status, api.error(step.status, step.error ?? 'scripted error'));
+      return;
+    }
+    const parts = partsOf(step, api, asked.tools);
+    if (body['stream'] === true) await play(response, api.stream(parts, body), step);
+    else sendJson(response, 200, api.whole(parts, body));
+  }
+}
+
+async function play(response: ServerResponse, frames: readonly { frame: string; closes?: boolean }[], { paceMs, hang }: ModelStep): Promise<void> {
+  response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
+  for (const { frame, closes } of frames) {
+    if (response.destroyed || (hang && closes)) return;
+    response.write(frame);
+    if (paceMs) await pause(paceMs);
+  }
+  response.end();
+}
+
+function partsOf(step: ModelStep, api: ModelApi, offered: readonly string[]): AnswerPart[] {
+  const calls = [
+    ...step.calls ?? [],
+    ...(step.tool ? [{ tool: step.tool, input: step.input ?? {} }] : []),
+    ...(step.run ? [api.shellCall(step.run, offered)] : []),
+  ];
+  return [
+    ...(step.reasoning ? [{ reasoning: step.reasoning }] : []),
+    ...(step.text ? [{ text: step.text }] : []),
+    ...calls.map((call) => ({ call })),
+  ];
+}
+
+function sendJson(response: ServerResponse, status: number, value: unknown): void {
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(value));
+}
+
+async function textOf(request: IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk);
+  return Buffer.concat(chunks).toString('utf8');
+}
+
+function parse(text: string): UnknownRecord {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isRecord(value) ? value : {};
+  } catch {
+    return {};
+  }
+}
