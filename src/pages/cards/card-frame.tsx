@@ -1,4 +1,6 @@
 import { useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 
 /** A thick rule, a tile, a question, the answers. Its keys act while the card has the focus and nobody is typing. */
@@ -7,12 +9,25 @@ export function CardFrame({ mark, label, title, aside, focus, onKey, children }:
   label: string;
   title: string;
   aside?: ReactNode;
+  /** The card takes the focus when the reader is led to it. */
   focus: boolean;
   onKey?: (key: string) => boolean;
   children: ReactNode;
 }) {
   const section = useRef<HTMLElement>(null);
-  useEffect(() => { if (focus) section.current?.focus(); }, [focus]);
+  const { cardFocus } = useWorkspace().navigation;
+  const wanted = useStore(cardFocus);
+  useEffect(() => {
+    if (!focus || !wanted) return;
+    // A card in a conversation that is still being laid out can't take the focus yet.
+    const reach = () => {
+      section.current?.focus();
+      if (document.activeElement === section.current) cardFocus.set(false);
+      else frame = requestAnimationFrame(reach);
+    };
+    let frame = requestAnimationFrame(reach);
+    return () => cancelAnimationFrame(frame);
+  }, [focus, wanted, cardFocus]);
   const onKeyDown = (event: KeyboardEvent) => {
     const typing = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
     const pressing = event.key === 'Enter' && event.target instanceof HTMLButtonElement;

@@ -8,7 +8,7 @@ import { CardFrame } from './card-frame.tsx';
 export function QuestionCardView({ card, thread, focus }: { card: PendingQuestionRequest; thread: Thread; focus: boolean }) {
   const { waiting } = useWorkspace();
   const [at, setAt] = useState(card.activeQuestionIndex);
-  const [answers, setAnswers] = useState(() => card.questions.map((question, index) => card.answers[index] ?? recommended(question)));
+  const [answers, setAnswers] = useState(() => card.questions.map((question, index) => (card.answers[index]?.length ? card.answers[index] : recommended(question))));
   const [busy, setBusy] = useState(false);
   const question = card.questions[at];
   if (!question) return null;

@@ -1,9 +1,8 @@
 import { X } from 'lucide-react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
-import { markOfCard, waitingThreads } from '../state/waiting.ts';
+import { markOfCard, waitingSince, waitingThreads } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { waitingSince } from '../threads/thread-face.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { wait } from '../ui/times.ts';
@@ -23,10 +22,10 @@ export function RailHead() {
 
 /** Every card that waits, answered without leaving the open thread. */
 export function Rail() {
-  const { threads, navigation } = useWorkspace();
+  const { threads, navigation, waiting: { cards } } = useWorkspace();
   const all = useStore(threads.all);
   const openId = useSelected(navigation.place, place => place.threadId);
-  const waiting = waitingThreads(all);
+  const waiting = waitingThreads(all, useStore(cards));
   const ended = [...all.values()].filter(thread => !thread.read && ['completed', 'failed', 'spec'].includes(thread.status)).sort((a, b) => b.lastActivity - a.lastActivity);
   return (
     <aside className="dock rail" aria-label="Needs you"><div className="scroll" onKeyDown={moveThroughItems}>

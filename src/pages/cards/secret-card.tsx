@@ -51,15 +51,21 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
                   : <input className="field" aria-label={name} type={shown === index ? 'text' : 'password'} autoComplete="off" value={draft.value} onChange={event => change(index, { value: event.target.value })} onBlur={() => keep(index)} />}
                 {!draft.alternativeMode && <button type="button" className="icon" aria-label={shown === index ? 'Hide' : 'Show'} onClick={() => setShown(shown === index ? null : index)}>{shown === index ? <EyeOff className="i" /> : <Eye className="i" />}</button>}
               </span>
-              <button type="button" className="quiet" onClick={() => change(index, { alternativeMode: !draft.alternativeMode })}>{draft.alternativeMode ? 'Enter the value' : 'Tell where it is'}</button>
+              {card.questions.length > 1 && <Otherwise draft={draft} onChange={alternativeMode => change(index, { alternativeMode })} />}
             </div>
           );
         })}
         <div className="answers">
           <button type="submit" className="plain" disabled={!filled || busy}>{card.questions.length > 1 ? 'Save secrets' : 'Save secret'}</button>
+          {card.questions.length === 1 && drafts[0] && <Otherwise draft={drafts[0]} onChange={alternativeMode => change(0, { alternativeMode })} />}
           <button type="button" className="quiet" disabled={busy} onClick={() => void waiting.dismiss(thread, card.requestId)}>Dismiss</button>
         </div>
       </form>
     </CardFrame>
   );
+}
+
+/** The app may find a value that is already on this machine. */
+function Otherwise({ draft, onChange }: { draft: Typed; onChange: (alternativeMode: boolean) => void }) {
+  return <button type="button" className="quiet" onClick={() => onChange(!draft.alternativeMode)}>{draft.alternativeMode ? 'Enter the value' : 'Tell where it is'}</button>;
 }

@@ -21,10 +21,10 @@ function NothingOpen() {
   const workspace = useWorkspace();
   const keys = useKeys();
   return (
-    <div className="scroll"><div className="col">
+    <div className="scroll"><div className="lone"><div className="col">
       <StateLine mark="todo" action={<button type="button" className="plain" onClick={() => void workspace.newThread()}>New thread<kbd>{keys('new-thread')}</kbd></button>}>No thread is open.</StateLine>
       <Ready mounted={0} />
-    </div></div>
+    </div></div></div>
   );
 }
 
@@ -54,11 +54,11 @@ function Open({ thread }: { thread: Thread }) {
 
   return (
     <>
-      {load.state === 'loading' && <div className="scroll"><div className="col"><WorkingLine>Opening the conversation</WorkingLine></div></div>}
+      {load.state === 'loading' && <div className="scroll"><div className="lone"><div className="col"><WorkingLine>Opening the conversation</WorkingLine></div></div></div>}
       {load.state === 'failed' && (
-        <div className="scroll"><div className="col">
+        <div className="scroll"><div className="lone"><div className="col">
           <StateLine mark="fail" action={<button type="button" className="plain" onClick={() => void conversation.read()}>Try again</button>}>{load.message}</StateLine><Ready mounted={0} />
-        </div></div>
+        </div></div></div>
       )}
       {load.state === 'ready' && (turns.length || cards.length
         ? <TurnList turns={turns} thread={thread} conversation={conversation} cards={cards} hasOlder={load.hasOlder} grewAtStart={grewAtStart} leftAt={leftAt} />
@@ -74,8 +74,8 @@ function Empty({ thread }: { thread: Thread }) {
   const { projects } = useWorkspace();
   const project = useSelected(projects.list, list => list?.find(each => each.id === thread.projectId));
   return (
-    <div className="scroll"><div className="col">
+    <div className="scroll"><div className="lone"><div className="col">
       <StateLine mark="todo">Say below what you want done in {project?.name ?? 'this folder'}.</StateLine>
-    </div></div>
+    </div></div></div>
   );
 }

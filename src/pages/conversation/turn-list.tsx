@@ -25,7 +25,7 @@ interface Props {
 }
 
 export function TurnList({ turns, thread, conversation, cards, hasOlder, grewAtStart, leftAt }: Props) {
-  const { notices, navigation } = useWorkspace();
+  const { notices } = useWorkspace();
   const scroller = useRef<HTMLDivElement>(null);
   const follows = useRef(true);
   const loading = useRef(false);
@@ -65,11 +65,11 @@ export function TurnList({ turns, thread, conversation, cards, hasOlder, grewAtS
       <Virtualizer scrollRef={scroller} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []}>
         {turns.map((turn, index) => (
           <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} running={busy && index === last} leftAt={index === last ? leftAt : null}>
-            {index === last && cards.length > 0 && cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0 && navigation.takeCardFocus()} />)}
+            {index === last && cards.length > 0 && cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}
           </TurnView>
         ))}
       </Virtualizer>
-      {!turns.length && <div className="col">{cards.map(card => <Card key={card.id} card={card} thread={thread} />)}</div>}
+      {!turns.length && <div><div className="col">{cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}</div></div>}
     </div>
   );
 }

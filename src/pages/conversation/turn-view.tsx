@@ -22,7 +22,7 @@ interface Props {
 export const TurnView = memo(function TurnView({ turn, first, folder, running, leftAt, children }: Props) {
   const unseen = leftAt === null || turn.items.every(item => item.time > leftAt) ? -1 : turn.items.findIndex(item => item.time > leftAt);
   return (
-    <article className={first ? 'turn first' : 'turn'}>
+    <article className={first ? 'turn begins' : 'turn'}>
       {turn.ask && <Ask ask={turn.ask} />}
       <div className="col">
         {turn.items.map((item, index) => [

@@ -15,10 +15,11 @@ const STORAGE_KEY = 'open-thread';
 
 /** Where the reader is. Only the open thread outlives the window. */
 export class Navigation {
+  /** Whoever was led to a thread because it waits can answer at once: its first card takes the focus. */
+  readonly cardFocus = new Store(false);
   readonly #left = new Map<string, number>();
   readonly #onArrival: (mountedMessages: number) => void;
   #arrived = false;
-  #wantsCardFocus = false;
   readonly place = new Store<Place>({ threadId: localStorage.getItem(STORAGE_KEY), settings: null, palette: false, rail: false });
 
   constructor(onArrival: (mountedMessages: number) => void) {
@@ -41,16 +42,9 @@ export class Navigation {
     return this.#left.get(threadId) ?? null;
   }
 
-  /** Whoever was led to a thread because it waits can answer at once. */
   openWaiting(threadId: string): void {
-    this.#wantsCardFocus = true;
+    this.cardFocus.set(true);
     this.openThread(threadId);
-  }
-
-  takeCardFocus(): boolean {
-    const wanted = this.#wantsCardFocus;
-    this.#wantsCardFocus = false;
-    return wanted;
   }
 
   openThread(threadId: string | null): void {

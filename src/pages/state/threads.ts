@@ -152,3 +152,7 @@ export function isUntouched(thread: Thread): boolean {
 export function countBusy(all: ThreadMap): number {
   return [...all.values()].filter(thread => isThreadBusyStatus(thread.status)).length;
 }
+
+export function countWaiting(all: ThreadMap): number {
+  return [...all.values()].filter(thread => thread.status === 'awaiting_approval').length;
+}

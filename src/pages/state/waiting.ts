@@ -118,8 +118,14 @@ export class Waiting {
 }
 
 /** Threads that stand still until somebody answers, the longest wait first. */
-export function waitingThreads(threads: ThreadMap): Thread[] {
-  return [...threads.values()].filter(thread => thread.status === 'awaiting_approval').sort((a, b) => a.updatedAt - b.updatedAt);
+export function waitingThreads(threads: ThreadMap, cards: CardMap): Thread[] {
+  const since = (thread: Thread) => waitingSince(thread, cards.get(thread.id) ?? []);
+  return [...threads.values()].filter(thread => thread.status === 'awaiting_approval').sort((a, b) => since(a) - since(b));
+}
+
+export function waitingSince(thread: Thread, cards: readonly WaitingCard[]): number {
+  const times = cards.flatMap(card => (card.kind === 'question' ? [card.request.createdAt] : []));
+  return times.length ? Math.min(...times) : thread.lastActivity;
 }
 
 export function markOfCard(card: WaitingCard | undefined): MarkName {

@@ -105,7 +105,7 @@ export class Workspace {
 
   /** Goes to the thread that has waited longest, or to the next one after the open thread. */
   nextWaiting(): void {
-    const waiting = waitingThreads(this.threads.all.get());
+    const waiting = waitingThreads(this.threads.all.get(), this.waiting.cards.get());
     if (!waiting.length) return;
     const open = waiting.findIndex(thread => thread.id === this.navigation.place.get().threadId);
     const next = waiting[(open + 1) % waiting.length];

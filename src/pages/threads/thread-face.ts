@@ -1,6 +1,6 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import type { WaitingCard } from '../state/cards.ts';
-import { markOfCard } from '../state/waiting.ts';
+import { markOfCard, waitingSince } from '../state/waiting.ts';
 import type { MarkName } from '../ui/mark.tsx';
 import { clock, moment, wait } from '../ui/times.ts';
 
@@ -25,9 +25,4 @@ export function faceOf(thread: Thread, cards: readonly WaitingCard[], now: numbe
       : { mark: 'fresh', fact: moment(thread.lastActivity, now), tone: 'fresh' };
     case 'created': return { mark: 'todo', fact: thread.draftJson || thread.drafting ? 'Draft' : '', tone: 'past' };
   }
-}
-
-export function waitingSince(thread: Thread, cards: readonly WaitingCard[]): number {
-  const times = cards.flatMap(card => (card.kind === 'question' ? [card.request.createdAt] : []));
-  return times.length ? Math.min(...times) : thread.lastActivity;
 }

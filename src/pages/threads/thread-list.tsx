@@ -1,7 +1,6 @@
 import { Plus, Search, Settings } from 'lucide-react';
 import { useSelected, useStore } from '../state/store.ts';
-import { countBusy } from '../state/threads.ts';
-import { waitingThreads } from '../state/waiting.ts';
+import { countBusy, countWaiting } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
@@ -9,11 +8,11 @@ import { ProjectSection } from './project-section.tsx';
 
 export function ThreadsHead() {
   const workspace = useWorkspace();
-  const waiting = useSelected(workspace.threads.all, all => waitingThreads(all).length);
+  const waiting = useSelected(workspace.threads.all, countWaiting);
   const keys = useKeys();
   return (
     <header className="bar head-threads">
-      <button type="button" className={waiting ? 'call lit' : 'call'} title={`Next one that needs you  ${keys('next-waiting')}`}
+      <button type="button" className={waiting ? 'call lit' : 'call'} aria-label={waiting ? `${waiting} need you` : 'Nobody needs you'} title={`Next one that needs you  ${keys('next-waiting')}`}
         onClick={() => { if (waiting) { workspace.nextWaiting(); workspace.navigation.toggleRail(true); } else workspace.navigation.toggleRail(); }}>
         <b>{waiting}</b><span>{waiting ? 'need you' : 'Nobody needs you'}</span>{waiting > 0 && <kbd>{keys('next-waiting')}</kbd>}
       </button>

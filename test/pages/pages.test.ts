@@ -1,0 +1,181 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { PageHost } from './open-pages.ts';
+
+let host: PageHost;
+beforeAll(async () => { host = await PageHost.start(); });
+afterAll(() => host[Symbol.asyncDispose]());
+
+const threads = (page: Page) => page.getByRole('navigation', { name: 'Threads' });
+const open = (page: Page, title: string) => threads(page).getByRole('button', { name: title }).click();
+const message = (page: Page) => page.getByRole('textbox', { name: 'Message' });
+const callsOf = (page: Page, channel: string) => page.evaluate(name => standIn.calls.filter(call => call.channel === name).map(call => call.args), channel);
+
+describe('first start', () => {
+  test('a folder becomes a project with a thread to write in', async () => {
+    const page = await host.open({ scenario: 'empty' });
+    await page.getByText('~/.local/bin/claude').waitFor();
+    await page.getByRole('listitem').filter({ hasText: 'Cline' }).getByRole('button', { name: 'Try again' }).click();
+    await page.getByText('3.0.1').waitFor();
+    await page.keyboard.press('Control+o');
+    await message(page).waitFor();
+    expect(await threads(page).getByRole('region', { name: 'ledger-api' }).count()).toBe(1);
+    expect(await message(page).evaluate(field => field === document.activeElement)).toBe(true);
+  });
+});
+
+describe('threads', () => {
+  test('are renamed, pinned, archived and brought back by keyboard alone', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    const item = threads(page).getByRole('button', { name: 'Upgrade Fastify' });
+    await item.focus();
+    await page.keyboard.press('F2');
+    await page.keyboard.type('Fastify 5 everywhere');
+    await page.keyboard.press('Enter');
+    const renamed = threads(page).getByRole('button', { name: 'Fastify 5 everywhere' });
+    await renamed.waitFor();
+
+    await renamed.focus();
+    await page.keyboard.press('Shift+F10');
+    await page.getByRole('menuitem', { name: 'Pin' }).press('Enter');
+    await expect.poll(() => threads(page).getByRole('region', { name: 'ledger-api' }).locator('.item').first().innerText()).toContain('Fastify 5 everywhere');
+
+    await renamed.press('Delete');
+    await expect.poll(() => renamed.count()).toBe(0);
+    await page.getByRole('button', { name: 'Bring it back' }).click();
+    await renamed.waitFor();
+  });
+
+  test('an untouched thread serves as the new one, and the arrow keys walk the list', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.keyboard.press('Control+n');
+    await message(page).waitFor();
+    await page.keyboard.press('Control+n');
+    expect(await callsOf(page, 'thread:create')).toHaveLength(1);
+    await threads(page).getByTitle('New Thread', { exact: true }).focus();
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    await page.getByRole('heading', { name: 'Stop sending accepted webhooks again' }).waitFor();
+  });
+});
+
+describe('drafts', () => {
+  test('are there again after a restart, and saved before the window closes', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await message(page).fill('Also look at the plug-ins');
+    await page.evaluate(() => standIn.emit('window:confirmClose', { projects: [], files: [], downloads: [], localAiDownloads: [] }));
+    await expect.poll(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
+    await page.reload();
+    await expect.poll(() => message(page).inputValue()).toBe('Also look at the plug-ins');
+  });
+
+  test('a message that is not taken goes back to where it was written', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await page.evaluate(() => standIn.failing.set('agent:sendPrompt', 'Claude Code is not signed in.'));
+    await message(page).fill('Go on');
+    await page.keyboard.press('Enter');
+    await page.getByRole('alert').filter({ hasText: 'Claude Code is not signed in.' }).waitFor();
+    expect(await message(page).inputValue()).toBe('Go on');
+  });
+
+  test('working threads hold the window open until somebody decides', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    const ask = () => page.evaluate(() => standIn.emit('window:confirmClose', { projects: [{ projectId: 'a', projectName: 'atlas-web', threadCount: 2, threads: [] }], downloads: [] }));
+    await ask();
+    await page.getByRole('alertdialog').getByText('2 agents are at work in atlas-web').waitFor();
+    await page.keyboard.press('Enter');
+    await expect.poll(() => callsOf(page, 'app:declineClose')).toHaveLength(1);
+    await ask();
+    await page.getByRole('button', { name: 'Quit' }).click();
+    await expect.poll(() => callsOf(page, 'app:confirmClose')).toEqual([[true]]);
+  });
+});
+
+describe('a running turn', () => {
+  test('streams into the conversation, follows its end, and leaves a reader who scrolled away alone', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await message(page).fill('Count to two hundred');
+    await page.keyboard.press('Enter');
+    const stream = (from: number, to: number) => page.evaluate(([start, end]) => {
+      const sessionId = 'session-fastify';
+      if (start === 0) standIn.emit('agent:event', { type: 'message.part.updated', sessionId, part: { type: 'text', id: 'live-text', messageID: 'live', text: '' } });
+      for (let line = start; line < end; line += 1) standIn.emit('agent:event', { type: 'message.part.delta', sessionId, messageId: 'live', partId: 'live-text', field: 'text', delta: `line ${line}\n\n` });
+    }, [from, to] as const);
+    const scroller = page.getByRole('main').locator('.scroll');
+    const fromEnd = () => scroller.evaluate(element => Math.round(element.scrollHeight - element.scrollTop - element.clientHeight));
+
+    await stream(0, 100);
+    await page.getByText('line 99', { exact: true }).waitFor();
+    await expect.poll(fromEnd).toBeLessThan(2);
+    await scroller.hover();
+    await page.mouse.wheel(0, -1_000);
+    await expect.poll(fromEnd).toBeGreaterThan(500);
+    const before = await scroller.evaluate(element => element.scrollTop);
+    await stream(100, 200);
+    await page.getByText('line 199', { exact: true }).waitFor({ state: 'attached' });
+    expect(await scroller.evaluate(element => element.scrollTop)).toBe(before);
+
+    await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
+    expect(await callsOf(page, 'agent:abort')).toEqual([['ledger-api', 'fastify']]);
+  });
+
+  test('shows HTML of an agent as text and opens only outside addresses', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.evaluate(() => {
+      const text = '<img src=x onerror="globalThis.harmed = true"> [here](javascript:harmed=true) [there](https://example.org)';
+      standIn.world.messages.fastify = [{ id: 'm', role: 'assistant', createdAt: 1, parts: [{ type: 'text', id: 't', messageID: 'm', text }] }];
+    });
+    await open(page, 'Upgrade Fastify');
+    await page.getByText('<img src=x').waitFor();
+    expect(await page.getByRole('main').getByRole('link').evaluateAll(links => links.map(link => link.getAttribute('href')))).toEqual(['https://example.org']);
+  });
+});
+
+describe('cards', () => {
+  test('are reached and answered by keys, the longest wait first', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.keyboard.press('Control+j');
+    const command = page.getByRole('region', { name: 'Permission request' });
+    await command.getByText('docker compose down --volumes').waitFor();
+    await expect.poll(() => command.evaluate(card => card === document.activeElement)).toBe(true);
+    expect(await command.getByRole('button', { name: 'Allow always' }).count()).toBe(0);
+    await page.keyboard.press('Enter');
+    await page.keyboard.press('r');
+    await expect.poll(() => callsOf(page, 'agent:replyPermission')).toEqual([['ledger-api', 'permission-drop', 'reject', undefined]]);
+
+    await page.keyboard.press('Control+j');
+    await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).waitFor();
+    await page.keyboard.press('2');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => callsOf(page, 'agent:answerQuestion')).toEqual([['atlas-web', 'table', 'card-table', [['Between cells']]]]);
+  });
+
+  test('a secret is answered on the rail, from another thread', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.getByRole('button', { name: '3 need you' }).click();
+    const card = page.getByRole('complementary', { name: 'Needs you' }).getByRole('region', { name: 'Secret request' });
+    await card.getByRole('textbox', { name: 'WEBHOOK_SIGNING_KEY_NEXT' }).fill('whsec_1');
+    await card.getByRole('button', { name: 'Save secret' }).click();
+    await expect.poll(() => callsOf(page, 'agent:answerSecret')).toEqual([['ledger-api', 'rotate', 'card-rotate', [{ secretId: 'AB12CD34', value: 'whsec_1' }]]]);
+    await expect.poll(() => card.count()).toBe(0);
+  });
+});
+
+test('the palette finds commands and threads, and settings change the page at once', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('light th');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.evaluate(() => document.documentElement.className)).toBe('');
+  await page.keyboard.press('Control+,');
+  await page.getByRole('radio', { name: 'Dark' }).click();
+  await expect.poll(() => page.evaluate(() => document.documentElement.className)).toBe('dark');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('tls');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => message(page).inputValue()).toContain('Read through the TLS session cache');
+});
