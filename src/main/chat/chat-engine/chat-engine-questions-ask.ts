@@ -1,45 +1,287 @@
-import type { QuestionAskedEvent } from '../../../lib/types/agent-event.ts';
+import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../lib/driver-errors.ts';
+import type { QuestionAskedEvent, QuestionRequest, QuestionResolution } from '../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { PendingQuestion, PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
+import { validateBoundedInteger, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
+import { validateQuestionAnswers } from '../../ipc/validation/card-answers.ts';
+import { sideChatOf } from './card-thread.ts';
+import { stopCountdown } from './card-timer.ts';
 import { EngineUnit } from './engine-unit.ts';
-import { notAvailable } from './not-available.ts';
+import { questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
+import { rootRecordOf } from './session-registry.ts';
+
+/** Until the setting is read. */
+const DEFAULT_QUESTION_TIMEOUT_MS = 300_000;
+const MAX_ANSWER_LENGTH = 10_000;
 
 /** Questions of agents and their answers. */
 export class ChatEngineQuestionsAsk extends EngineUnit {
-  async handleQuestionAsked(_driverId: string, _event: QuestionAskedEvent): Promise<void> {
-    throw notAvailable('Asking the user');
+  async handleQuestionAsked(driverId: string, event: QuestionAskedEvent): Promise<void> {
+    const { sessionId, requestId, questions } = event;
+    const record = rootRecordOf(this.host, sessionId);
+    if (!record || questions.length === 0 || !requestId || this.host.state.userAbortedSessions.has(record.sessionId)) return;
+    const { projectId, threadId, projectPath } = record;
+    const { questions: cards } = this.host.units;
+    const card = cards.registerPendingQuestion(driverId, projectId, threadId, projectPath, requestOf(event), DEFAULT_QUESTION_TIMEOUT_MS);
+    if (await this.#decidesForTheUser(card)) {
+      if (this.#driverOf(card)) await this.deliverAnswer(card, 'answered', recommendedAnswers(card.request.questions));
+      return;
+    }
+    await this.raiseCard(card);
   }
 
-  async answerQuestion(_projectId: string, _threadId: string, _requestId: string, _answers: string[][]): Promise<void> {
-    throw notAvailable('Answering a question');
+  /** Puts a registered card before the user. */
+  async raiseCard(card: PendingQuestion): Promise<void> {
+    const { questions: cards } = this.host.units;
+    const timeoutMs = await cards.pendingQuestionTimeoutMs();
+    if (!cards.isCurrent(card) || card.resolving) return;
+    const { request } = card;
+    card.timeoutMs = timeoutMs;
+    request.expiresAt = request.createdAt + timeoutMs;
+    cards.schedulePendingQuestion(card);
+    if (!sideChatOf(this.host, request.sessionId)) {
+      await this.host.threadManager.setStatus(request.projectId, request.threadId, 'awaiting_approval', { read: false });
+      if (!cards.isCurrent(card)) return;
+    }
+    this.#announce(card);
   }
 
-  async dismissQuestion(_projectId: string, _threadId: string, _requestId: string): Promise<void> {
-    throw notAvailable('Dismissing a question');
+  async answerQuestion(projectId: string, threadId: string, requestId: string, answers: string[][]): Promise<void> {
+    this.host.units.messages.touchUserActivity();
+    validateIds(projectId, threadId);
+    const remote = await this.#remoteThread(projectId, threadId);
+    if (remote) return this.host.state.vantleChat?.answer(remote, requestId, answers);
+    const card = this.host.units.questions.requirePendingQuestion(projectId, threadId, validateRequestId(requestId));
+    // Whatever was typed there must not reach the conversation or a harness.
+    if (isSecretCard(card)) throw new Error('A secret is saved with its own form');
+    const valid = validateQuestionAnswers(answers, card.request.questions);
+    if (card.settleMcpSignIn) throw new Error('A sign-in is finished by signing in');
+    if (!card.transferred && !this.#driverOf(card)) throw unavailable(card);
+    await this.#persistQuestionAnswer(card, valid);
+    await this.deliverAnswer(card, 'answered', valid);
   }
 
-  /** Keeps a draft; nothing when the card has settled. */
+  async dismissQuestion(projectId: string, threadId: string, requestId: string): Promise<void> {
+    this.host.units.messages.touchUserActivity();
+    validateIds(projectId, threadId);
+    const remote = await this.#remoteThread(projectId, threadId);
+    if (remote) return this.host.state.vantleChat?.answer(remote, requestId);
+    const card = this.host.pendingQuestions.get(validateRequestId(requestId));
+    if (!card || card.resolving || card.request.projectId !== projectId || card.request.threadId !== threadId) {
+      this.host.log.dev(`Ignoring dismissal of settled question request: ${requestId}`);
+      return;
+    }
+    const { questions: cards } = this.host.units;
+    if (card.settleSecret) {
+      card.resumeSecretAfterSettlement = true;
+      return cards.resolvePendingQuestion(card, 'dismissed', undefined, async () => card.settleSecret?.({ status: 'dismissed', secrets: [] }));
+    }
+    if (card.settleMcpSignIn) {
+      return cards.resolvePendingQuestion(card, 'dismissed', undefined, async () => card.settleMcpSignIn?.({ status: 'declined' }));
+    }
+    if (card.transferred) return cards.resumeAfterInactiveQuestion(card, 'dismissed');
+    const driver = this.#requireDriver(card);
+    const { sessionId } = card.request;
+    await this.#deliver(card, driver, 'dismissed', undefined, () => driver.rejectQuestion(card.projectPath, sessionId, card.harnessRequestId));
+  }
+
+  /** To the harness that asked, or as a new turn when nothing holds the question any more. */
+  async deliverAnswer(card: PendingQuestion, resolution: QuestionResolution, answers: string[][]): Promise<void> {
+    if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, resolution, answers);
+    const driver = this.#requireDriver(card);
+    const { sessionId } = card.request;
+    await this.#deliver(card, driver, resolution, answers, () => driver.replyToQuestion(card.projectPath, sessionId, card.harnessRequestId, answers));
+  }
+
+  async #deliver(
+    card: PendingQuestion, driver: AgentDriver, resolution: QuestionResolution, answers: string[][] | undefined, deliver: () => Promise<void>,
+  ): Promise<void> {
+    try {
+      await this.host.units.questions.resolvePendingQuestion(card, resolution, answers, deliver);
+    } catch (error) {
+      if (!await this.#reconcileUnanswerableQuestion(card, resolution, answers, error, driver)) throw error;
+    }
+  }
+
+  /** A card that its harness cannot accept is merely old; the decision still counts. */
+  async #reconcileUnanswerableQuestion(
+    card: PendingQuestion, resolution: QuestionResolution, answers: string[][] | undefined, error: unknown, driver: AgentDriver,
+  ): Promise<boolean> {
+    const { questions: cards } = this.host.units;
+    const isGone = error instanceof QuestionRequestGoneError;
+    if (!isGone && !(error instanceof InactiveQuestionTurnError)) return false;
+    if (isGone && this.questionAnswerCanReachLiveTurn(card, driver)) cards.finalizePendingQuestion(card.request.requestId, resolution, answers);
+    else await cards.resumeAfterInactiveQuestion(card, resolution, answers);
+    return true;
+  }
+
+  /** A draft; nothing when the card has settled. */
   async updateQuestion(
-    _projectId: string, _threadId: string, _requestId: string, _questionIndex: number, _answers: string[], _nextQuestionIndex?: number,
+    projectId: string, threadId: string, requestId: string, questionIndex: number, answers: string[], nextQuestionIndex?: number,
   ): Promise<PendingQuestionRequest | undefined> {
-    throw notAvailable('Answering a question');
+    const card = this.draftCard(projectId, threadId, requestId);
+    if (!card) return undefined;
+    const { request } = card;
+    const index = validateQuestionIndex(questionIndex, request);
+    const next = nextQuestionIndex === undefined ? undefined : validateQuestionIndex(nextQuestionIndex, request);
+    if (!Array.isArray(answers)) throw new TypeError('Question answers must be an array');
+    const label = `Question answer ${index + 1}`;
+    const valid = answers.map((answer) => validateBoundedString(answer, label, 1, MAX_ANSWER_LENGTH));
+    if (valid.length > 1 && !request.questions[index]?.multiple) throw new TypeError(`${label} allows exactly one selection`);
+    if (!card.resolving && !isSecretCard(card)) {
+      request.answers[index] = valid;
+      this.moveOn(card, index, next);
+    }
+    return structuredClone(request);
   }
 
-  /** Oldest first. */
+  /** The card a page saves a draft for. Saves race with its settlement, which is no failure. */
+  draftCard(projectId: string, threadId: string, requestId: string): PendingQuestion | undefined {
+    this.host.units.messages.touchUserActivity();
+    validateIds(projectId, threadId);
+    const card = this.host.units.questions.pendingQuestionForThread(projectId, threadId, validateRequestId(requestId));
+    if (!card) this.host.log.dev(`Ignoring progress update for settled question request: ${requestId}`);
+    return card;
+  }
+
+  /** The countdown holds while somebody works on the card; a question not seen yet starts it anew. */
+  moveOn(card: PendingQuestion, index: number, next: number | undefined): void {
+    const { request } = card;
+    if (!request.interactedQuestionIndexes.includes(index)) request.interactedQuestionIndexes.push(index);
+    stopCountdown(card);
+    delete request.expiresAt;
+    if (next === undefined) return;
+    request.activeQuestionIndex = next;
+    if (request.interactedQuestionIndexes.includes(next)) return;
+    request.expiresAt = Date.now() + card.timeoutMs;
+    this.host.units.questions.schedulePendingQuestion(card);
+  }
+
+  /** Oldest first, with those only the harness knows of. */
   async listQuestions(projectId: string, threadId: string): Promise<PendingQuestionRequest[]> {
+    validateIds(projectId, threadId);
+    await this.host.threadCreation?.awaitReady(threadId);
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    const { vantleChat } = this.host.state;
+    if (thread && vantleChat?.remote(thread)) return vantleChat.questions(thread);
+    if (!thread?.sessionId) return [];
+    await this.#registerHeldQuestions(thread, thread.sessionId);
+    // The conversation that started the thread shows its cards.
+    if (thread.dispatchOrigin?.initiatorThreadId) return [];
     return [...this.host.pendingQuestions.values()]
       .map(({ request }) => request)
       .filter((request) => request.projectId === projectId && request.threadId === threadId)
-      .sort((left, right) => left.createdAt - right.createdAt);
+      .sort((left, right) => left.createdAt - right.createdAt)
+      .map((request) => structuredClone(request));
   }
 
-  /** True when a card now waits here. */
-  async adoptTransferredQuestions(_thread: Thread, _cards?: readonly PendingQuestionRequest[], _note?: string): Promise<boolean> {
-    throw notAvailable('Taking over a question');
+  async #registerHeldQuestions(thread: Thread, sessionId: string): Promise<void> {
+    const { units, state, log } = this.host;
+    const { driver, driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
+    const [held, timeoutMs] = await Promise.all([driver.listPendingQuestions(projectPath), units.questions.pendingQuestionTimeoutMs()]);
+    for (const request of held.filter((question) => question.sessionId === sessionId)) {
+      const card = units.questions.registerPendingQuestion(driverId, thread.projectId, thread.id, projectPath, request, timeoutMs);
+      if (!card.resolving && await this.#decidesForTheUser(card, thread)) {
+        await this.deliverAnswer(card, 'answered', recommendedAnswers(card.request.questions))
+          .catch((error: unknown) => log.error('Provider question auto-answer failed:', error));
+      }
+      state.notifyDelegatedQuestion?.(card);
+    }
   }
 
-  questionAnswerCanReachLiveTurn(_card: PendingQuestion, _driver: AgentDriver): boolean {
-    throw notAvailable('Answering a question');
+  /**
+   * Brings back the cards of a thread that another instance handed over. No harness here waits for them: their answers become
+   * turns of their own. True when a card now waits here.
+   */
+  async adoptTransferredQuestions(thread: Thread, handed: readonly PendingQuestionRequest[] = [], note?: string): Promise<boolean> {
+    const { projectId, id: threadId, sessionId, settings } = thread;
+    const own = handed.filter((request) => request.projectId === projectId && request.threadId === threadId && request.sessionId === sessionId);
+    if (!sessionId || !settings || own.length === 0) return false;
+    const { questions: cards } = this.host.units;
+    const { driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
+    const timeoutMs = await cards.pendingQuestionTimeoutMs();
+    for (const request of own) {
+      const card = cards.registerPendingQuestion(driverId, projectId, threadId, projectPath, requestOf(request), timeoutMs);
+      Object.assign(card, { transferred: true, timeoutMs, ...(note !== undefined && { transferNote: note }) });
+      const { createdAt, activeQuestionIndex, answers, interactedQuestionIndexes, expiresAt = 0 } = structuredClone(request);
+      Object.assign(card.request, {
+        createdAt, activeQuestionIndex, answers, interactedQuestionIndexes, expiresAt: expiresAt > Date.now() ? expiresAt : Date.now() + timeoutMs,
+      });
+      cards.schedulePendingQuestion(card);
+      this.#announce(card);
+    }
+    await this.host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
+    return true;
   }
+
+  /** A driver that cannot tell is taken to hold the turn. */
+  questionAnswerCanReachLiveTurn(card: PendingQuestion, driver: AgentDriver): boolean {
+    return driver.hasActiveTurn?.(card.request.sessionId) ?? true;
+  }
+
+  #announce(card: PendingQuestion): void {
+    const { sessionId, requestId, questions, tool } = card.request;
+    this.host.broadcast({ type: 'question.asked', sessionId, requestId, questions, ...(tool && { tool }) });
+    this.host.state.notifyDelegatedQuestion?.(card);
+  }
+
+  async #persistQuestionAnswer({ request }: PendingQuestion, answers: string[][]): Promise<void> {
+    await this.host.threadManager.upsertMessages(request.projectId, request.threadId, [questionAnswerMessage(request, answers)], request.sessionId);
+  }
+
+  async #decidesForTheUser(card: PendingQuestion, known?: Thread): Promise<boolean> {
+    const { achievementOwnsDecisions } = this.host.state;
+    if (!achievementOwnsDecisions || isSecretCard(card)) return false;
+    const thread = known ?? await this.host.threadManager.getThread(card.request.projectId, card.request.threadId);
+    return thread ? achievementOwnsDecisions(thread) : false;
+  }
+
+  async #runtimeOf(thread: Thread, sessionId: string): Promise<{ driver: AgentDriver; driverId: string; projectPath: string }> {
+    const record = this.host.sessionRegistry.get(sessionId);
+    const driverId = thread.sessionHarnessId ?? record?.driverId ?? thread.settings?.harnessId ?? 'pi';
+    return { driverId, ...await this.host.resolve(thread.projectId, driverId, thread.id, thread.sessionAccountId ?? record?.accountId) };
+  }
+
+  async #remoteThread(projectId: string, threadId: string): Promise<Thread | undefined> {
+    const { vantleChat } = this.host.state;
+    const thread = vantleChat && await this.host.threadManager.getThread(projectId, threadId);
+    return thread && vantleChat.remote(thread) ? thread : undefined;
+  }
+
+  #driverOf({ driverId, request }: PendingQuestion): AgentDriver | undefined {
+    const { sessionRegistry, units } = this.host;
+    return units.turns.sessionDriver(request.sessionId) ?? units['turns-dispatch'].driverForRuntime(driverId, sessionRegistry.get(request.sessionId)?.accountId);
+  }
+
+  #requireDriver(card: PendingQuestion): AgentDriver {
+    const driver = this.#driverOf(card);
+    if (!driver) throw unavailable(card);
+    return driver;
+  }
+}
+
+export function isSecretCard({ request }: PendingQuestion): boolean {
+  return request.questions.some(({ secretRequest }) => secretRequest === true);
+}
+
+export function validateQuestionIndex(value: unknown, { questions }: PendingQuestionRequest): number {
+  return validateBoundedInteger(value, 'Question index', 0, questions.length - 1);
+}
+
+function requestOf({ sessionId, requestId, questions, tool, metadata }: QuestionRequest): QuestionRequest {
+  return { sessionId, requestId, questions, ...(tool && { tool }), ...(metadata && { metadata }) };
+}
+
+function validateIds(projectId: string, threadId: string): void {
+  validateEntityId(projectId, 'Project ID');
+  validateEntityId(threadId, 'Thread ID');
+}
+
+function validateRequestId(requestId: string): string {
+  return validateBoundedString(requestId, 'Question request ID', 1, 256);
+}
+
+function unavailable({ driverId }: PendingQuestion): Error {
+  return new Error(`Harness driver is unavailable: ${driverId}`);
 }
