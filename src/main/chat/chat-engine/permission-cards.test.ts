@@ -49,7 +49,7 @@ async function app() {
   const engine = new ChatEngine({
     storage, database, threadManager, log,
     drivers: [claude.driver, codex.driver] as unknown as AgentDriver[],
-    services: { windows: { all: () => [{ contents: page }] }, projectManager: { getProject: async () => ({ id: 'p', path: project }) as never, listProjects: async () => [] } },
+    services: { windows: { all: () => [{ contents: page }] }, projectManager: { getProject: async () => ({ id: 'p', path: project }) as never, listProjects: async () => [] as never } },
   });
   for (const [session, driver] of [['one', 'claude-code'], ['two', 'codex']] as const) {
     await threadManager.createThread({ id: `t-${session}`, projectId: 'p', providerId: 'x', title: session });
