@@ -38,9 +38,13 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
   async refreshHarnessModelCatalogs(): Promise<void> {
     try {
       const drivers = await catalogDrivers(this.host);
-      await Promise.all(drivers.map((driver) => driver.refreshModelCatalog?.().catch((error: unknown) => {
-        this.host.log.info('Harness model catalog refresh failed', { driverId: driver.id }, error);
-      })));
+      await Promise.all(drivers.map(async (driver) => {
+        try {
+          await driver.refreshModelCatalog?.();
+        } catch (error) {
+          this.host.log.info('Harness model catalog refresh failed', { driverId: driver.id }, error);
+        }
+      }));
     } catch (error) {
       this.host.log.info('Harness model catalog refresh skipped', error);
     }

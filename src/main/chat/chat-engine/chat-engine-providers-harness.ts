@@ -40,7 +40,7 @@ export class ChatEngineProvidersHarness extends EngineUnit {
   }
 
   applyDeferredHarnessRestarts(): void {
-    for (const harnessId of [...this.host.state.deferredHarnessRestarts]) {
+    for (const harnessId of this.host.state.deferredHarnessRestarts) {
       if (this.busySessionsForHarness(harnessId).length > 0) continue;
       void this.restartHarnessRuntime(harnessId).catch((error: unknown) => this.host.log.error('Deferred harness restart failed:', error));
     }

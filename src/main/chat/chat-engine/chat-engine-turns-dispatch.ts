@@ -1,47 +1,53 @@
+import { isUsageResetWaitIssue } from '../../../lib/provider-issue.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver, PromptAttachment } from '../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import { legacyHarnessAccountId } from '../../agents/harness-account-registry.ts';
+import type { ExecutionScope, PromptMode } from '../prompt-assembler/prompt-assembler.ts';
+import { getBehaviorPrompt } from './behavior-prompt.ts';
 import { EngineUnit } from './engine-unit.ts';
-import { notAvailable } from './not-available.ts';
+import { describePromptAttachments } from './image-evidence.ts';
+import { deliverWorkPrompt, deriveUsageResetRetryAt } from './work-prompts.ts';
 
-export type PromptMode = 'chat' | 'implement' | 'brainstorm';
-export type ExecutionScope = 'project-thread' | 'assistant' | 'inbox-chat' | 'file-system-chat';
+export type { ExecutionScope, PromptMode } from '../prompt-assembler/prompt-assembler.ts';
 
 /** What a turn is told besides the user's words. */
 export class ChatEngineTurnsDispatch extends EngineUnit {
-  /** The driver of an account that is in use already. */
-  driverForRuntime(harnessId: string, accountId?: string): AgentDriver | undefined {
-    return (accountId ? this.host.state.accountDrivers.get(accountId) : undefined) ?? this.host.drivers.get(harnessId);
+  /** The driver of an account that is in use already; makes none. */
+  driverForRuntime(harnessId: string, accountId = legacyHarnessAccountId(harnessId)): AgentDriver | undefined {
+    return accountId.startsWith(legacyHarnessAccountId(harnessId)) ? this.host.drivers.get(harnessId) : this.host.state.accountDrivers.get(accountId);
   }
 
   /** Never fails. The key pairs the prompt with the usage of its turn. */
-  async getBehaviorPrompt(
-    _projectId: string, _threadId: string, _projectPath: string, _mode: PromptMode, _settings?: ThreadSettings,
-    _scope: ExecutionScope = 'project-thread', _attributionKey?: string,
+  getBehaviorPrompt(
+    projectId: string, threadId: string, projectPath: string, mode: PromptMode, settings?: ThreadSettings,
+    scope: ExecutionScope = 'project-thread', attributionKey?: string,
   ): Promise<string> {
-    throw notAvailable('The system prompt');
+    return getBehaviorPrompt(this.host, { projectId, threadId, projectPath, mode, settings, scope, attributionKey });
   }
 
   /** Empty when no attachment is an image. */
-  async describePromptAttachments(
-    _attachments: readonly PromptAttachment[], _projectId: string, _threadId: string, _projectPath: string, _sessionId: string,
+  describePromptAttachments(
+    attachments: readonly PromptAttachment[], projectId: string, threadId: string, projectPath: string, sessionId: string,
   ): Promise<string> {
-    throw notAvailable('Describing images');
+    return describePromptAttachments(this.host, attachments, { projectId, threadId, projectPath, sessionId });
   }
 
   /** Hands the text over, with news about moved work folders in front of it. */
-  async deliverWorkPrompt(
-    _projectId: string, _threadId: string, _message: AgentMessage, _text: string, _deliver: (text: string) => Promise<void>,
+  deliverWorkPrompt(
+    projectId: string, threadId: string, message: AgentMessage, text: string, deliver: (text: string) => Promise<void>,
   ): Promise<void> {
-    throw notAvailable('Handing a prompt to a harness');
+    return deliverWorkPrompt(this.host, projectId, threadId, message, text, deliver);
   }
 
-  async deriveUsageResetRetryAt(_record: SessionRecord, _driver: AgentDriver): Promise<number | undefined> {
-    throw notAvailable('The time of a usage reset');
+  deriveUsageResetRetryAt(record: SessionRecord, driver: AgentDriver): Promise<number | undefined> {
+    return deriveUsageResetRetryAt(this.host, record, driver);
   }
 
-  isAutomaticRetryWaitActive(_sessionId: string): boolean {
-    throw notAvailable('Retrying by itself');
+  /** While it waits, what else ends the session's turn is no failure. */
+  isAutomaticRetryWaitActive(sessionId: string): boolean {
+    const status = this.host.sessionStatuses.get(sessionId);
+    return status?.state === 'waiting' && status.issue !== undefined && (status.issue.kind === 'network' || isUsageResetWaitIssue(status.issue));
   }
 }

@@ -14,6 +14,7 @@ import type { EstimateModelCost } from '../../drivers/cli-session.ts';
 import type { EventTarget } from '../../ipc/renderer-delivery.ts';
 import type { AcpAgentSource } from '../../providers/provider-connection.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
+import type { PromptAssembler } from '../prompt-assembler/prompt-assembler.ts';
 import type { CardServices, RemoteCards } from './card-services.ts';
 
 export interface EngineWindows {
@@ -243,6 +244,16 @@ export interface AcpAgents extends AcpAgentSource {
   ensureAcpAgentsLoaded(): Promise<void>;
 }
 
+/** A prompt that is told of folders the user moved since the last one. */
+export interface WorkPathDelivery {
+  projectId: string;
+  threadId: string;
+  text: string;
+  deliver(text: string): Promise<void>;
+  /** Called with a changed text, before the harness gets it. */
+  recordTransport(text: string): Promise<void>;
+}
+
 /** The two protocols of OpenCode, which an update can change while the app runs. */
 export interface OpenCodeProtocols {
   isV2Installed(): boolean;
@@ -275,6 +286,8 @@ export interface EngineServices extends CardServices {
   secretVault?: { resolve(reference: string): Promise<string> };
   modelPricing?: { enrichMissingContext(catalogs: ProviderCatalog[]): Promise<ProviderCatalog[]> };
   acpAgents?: AcpAgents;
+  promptAssembler?: Pick<PromptAssembler, 'getAssembledPromptWithLayers'>;
+  deliverWithWorkPathNotices?: (delivery: WorkPathDelivery) => Promise<void>;
   /** Keeps the device awake for an automatic retry; null forgets it. */
   updateRetryWakeWindow?: (sessionId: string, retryAt: number | null) => void;
   acpDriverFactory?: (agent: AcpAgent) => AgentDriver;

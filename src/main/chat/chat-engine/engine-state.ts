@@ -7,12 +7,14 @@ import type { ActivityStatus, PartTime } from '../../../lib/types/agent-message.
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { createWorkQueue } from '../../../lib/work-queue.ts';
 import type { WorkQueue } from '../../../lib/work-queue.ts';
+import { Logger } from '../../system/logger.ts';
 import { CardIds } from './card-ids.ts';
 import type { StreamSlot } from './chat-engine-turns-stream.ts';
 import type { IdleWaiter } from './idle-signals.ts';
 import { CATALOG_PROBES } from './engine-limits.ts';
 import type { EngineServices } from './engine-services.ts';
 import type { ProviderCatalogSnapshot } from './provider-catalog-snapshot.ts';
+import { TokenUsageAttributionRecorder } from './token-attribution.ts';
 import type { TurnStreamEntry } from './turn-stream-cache.ts';
 
 /** A user's steer that can still be taken back. */
@@ -144,6 +146,8 @@ export interface EngineState extends EngineServices {
   streamBroadcastTimer: ReturnType<typeof setTimeout> | null;
   localRunSignature: string;
 
+  tokenAttribution: TokenUsageAttributionRecorder;
+
   // Process
   idleReaperTimer: ReturnType<typeof setInterval> | null;
   lastOrphanSweepAt: number;
@@ -201,6 +205,7 @@ export function createEngineState(services: EngineServices): EngineState {
     pendingStreamBroadcasts: new Map(),
     streamBroadcastTimer: null,
     localRunSignature: '',
+    tokenAttribution: new TokenUsageAttributionRecorder(Logger),
     idleReaperTimer: null,
     lastOrphanSweepAt: 0,
     lastUserActivityAt: 0,

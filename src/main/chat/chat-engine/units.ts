@@ -31,6 +31,7 @@ import { ChatEngineTurnsSessions } from './chat-engine-turns-sessions.ts';
 import { ChatEngineTurnsSteer } from './chat-engine-turns-steer.ts';
 import { ChatEngineTurnsStream } from './chat-engine-turns-stream.ts';
 import { ChatEngineTurns } from './chat-engine-turns.ts';
+import type { ImageContext, ImageDescription, ImageRequest } from './image-evidence.ts';
 
 /** Where the transcript of a child session is read. */
 export interface ChildSessionSource {
@@ -84,6 +85,8 @@ export interface OptionalUnits {
   'media-visual'?: {
     /** Stops every description of an image for the session or the thread. */
     abortImageDescriptorWork(sessionId: string, threadId?: string): Promise<void>;
+    /** One result for each image; a failure is a result too. */
+    executeImageDescriptor(request: ImageContext & { images: ImageRequest[] }): Promise<ImageDescription[]>;
   };
   utilities?: {
     /** Of the turn that runs now, so that a later one's is never released in its place. */

@@ -1,0 +1,59 @@
+import type { PromptAttachment } from '../../../lib/types/driver.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import type { ChatEngine } from './chat-engine.ts';
+
+export interface ImageRequest {
+  id: string;
+  source: string;
+  type: 'binary' | 'path';
+  attachment: PromptAttachment;
+}
+
+export interface ImageDescription {
+  id: string;
+  source: string;
+  description: string;
+  error?: string;
+}
+
+export interface ImageContext {
+  projectId: string;
+  threadId: string;
+  projectPath: string;
+  sessionId: string;
+}
+
+const HEADING = 'Image evidence generated before dispatch by the configured vision model:';
+const CLOSING = 'Use this evidence in your answer. For a further look at an image, search the app gateway for the image-descriptor utility by its kind `image_descriptor`, activate it and invoke its describe operation.';
+const MAX_LABEL_LENGTH = 200;
+
+/** Words in place of pictures, for a model that cannot see them. */
+export async function describePromptAttachments(host: ChatEngine, attachments: readonly PromptAttachment[], context: ImageContext): Promise<string> {
+  const images = attachments.filter(({ mime }) => mime.startsWith('image/')).map((attachment, index): ImageRequest => ({
+    id: `attached-image-${index + 1}`, source: attachment.url, type: attachment.url.startsWith('data:') ? 'binary' : 'path', attachment,
+  }));
+  const descriptor = host.units['media-visual'];
+  if (images.length === 0 || !descriptor) return '';
+  return formatAttachedImageDescriptions(await descriptor.executeImageDescriptor({ images, ...context }));
+}
+
+export function formatAttachedImageDescriptions(results: readonly ImageDescription[]): string {
+  if (results.length === 0) return '';
+  const evidence = results.map(({ id, source, description, error }) => ({ id, source: sourceLabel(source), description, ...(error && { error }) }));
+  return [HEADING, JSON.stringify(evidence, null, 2), CLOSING].join('\n\n');
+}
+
+/** The answer to a request about several images. */
+export function parseBatchedDescriptorJson(reply: string): object {
+  const text = reply.trim().replace(/^```(?:json)?\s*/, '').replace(/\s*```$/, '').trim();
+  try {
+    const value: unknown = JSON.parse(text);
+    if (isRecord(value) || Array.isArray(value)) return value;
+  } catch { /* says so below */ }
+  throw new Error('The vision model returned output that could not be read as the batched image description result.');
+}
+
+/** An embedded picture would fill the prompt with its bytes. */
+function sourceLabel(source: string): string {
+  return source.startsWith('data:') ? 'embedded image' : source.slice(0, MAX_LABEL_LENGTH);
+}
