@@ -5,6 +5,8 @@ import type { SessionRecord } from '../../../lib/types/session.ts';
 import { finishCheckpoint } from './checkpoint-finish.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { buildHistoryRecap, probeNativeHistory, rescueUnreplayableHistory, takePrefilledHistoryPointer } from './history-recap-builder.ts';
+import { summarizeSearchThread } from './search-summary.ts';
+import type { SearchSummaryRequest } from './search-summary.ts';
 
 /** What a harness is told of an earlier conversation, and the end of a turn's checkpoint. */
 export class ChatEngineTranscripts extends EngineUnit {
@@ -55,6 +57,11 @@ export class ChatEngineTranscripts extends EngineUnit {
     return messages.findLast((message) => (
       message.role === 'assistant' && (message.providerId ?? providerId) === providerId && (message.contextUsed ?? 0) > 0
     ))?.contextUsed;
+  }
+
+  /** The summary that thread search finds the thread by. */
+  summarizeSearchThread(request: SearchSummaryRequest): Promise<string> {
+    return summarizeSearchThread(this.host, request);
   }
 
   #catalogModel(projectId: string, providerId: string | undefined, modelId: string | undefined): CatalogModel | undefined {
