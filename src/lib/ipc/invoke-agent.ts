@@ -1,4 +1,10 @@
+import type { AccountUsageTelemetry } from '../types/account-usage.ts';
+import type { PermissionRequest } from '../types/agent-event.ts';
 import type { AgentMessage } from '../types/agent-message.ts';
+import type { ModelContext } from '../types/driver.ts';
+import type { PendingQuestionRequest } from '../types/pending-question.ts';
+import type { ProviderCatalog } from '../types/provider-catalog.ts';
+import type { SessionStatus } from '../types/session.ts';
 import type { Thread, ThreadSettings } from '../types/thread.ts';
 import { channel } from './channel.ts';
 
@@ -14,19 +20,19 @@ export const invokeAgentContract = {
   ) => { message: AgentMessage; held: boolean }>(),
   'agent:refreshModelContext': channel<(
     projectId: string, harnessId: string, providerId: string, modelId: string, accountId?: string,
-  ) => unknown>(),
+  ) => ModelContext | null>(),
   'agent:loadMessages': channel<(projectId: string, threadId: string, limit?: number) => AgentMessage[]>(),
-  'agent:listDelegatedAttention': channel<(projectId: string, threadId: string) => unknown>(),
+  'agent:listDelegatedAttention': channel<(projectId: string, threadId: string) => unknown[]>(),
   'agent:generateAssignmentDraft': channel<(
     projectId: string, coordinatorThreadId: string, settings: ThreadSettings, instructions: string,
   ) => { state: 'draft' | 'formulating'; assignment?: unknown }>(),
   'agent:abort': channel<(projectId: string, threadId: string) => void>(),
   'agent:warmThreadSession': channel<(projectId: string, threadId: string) => boolean>(),
-  'agent:getSessionStatus': channel<(projectId: string, threadId: string) => unknown>(),
+  'agent:getSessionStatus': channel<(projectId: string, threadId: string) => SessionStatus | null>(),
   'agent:dismissSessionError': channel<(projectId: string, threadId: string, sessionId?: string) => void>(),
   'agent:moveSessionToNewHost': channel<(
     projectId: string, threadId: string,
-  ) => { moved: boolean; harnessId: string; hostPid?: number; nativeSessionId: string; detail?: string }>(),
+  ) => { moved: boolean; harnessId: string; hostPid: number | null; nativeSessionId: string; detail?: string }>(),
   'agent:compactSession': channel<(projectId: string, threadId: string) => void>(),
   'agent:retry': channel<(projectId: string, threadId: string) => void>(),
   'agent:discardSteer': channel<(projectId: string, threadId: string, userMessageId: string) => void>(),
@@ -35,20 +41,22 @@ export const invokeAgentContract = {
   'agent:readPlanArtifact': channel<(path: string) => unknown>(),
   'agent:listProcesses': channel<(projectId: string, threadId: string) => unknown>(),
   'agent:killProcess': channel<(projectId: string, threadId: string, pid: number, force?: boolean) => void>(),
-  'agent:listQuestions': channel<(projectId: string, threadId: string) => unknown>(),
+  'agent:listQuestions': channel<(projectId: string, threadId: string) => PendingQuestionRequest[]>(),
   'agent:answerQuestion': channel<(projectId: string, threadId: string, requestId: string, answers: string[][]) => void>(),
   'agent:dismissQuestion': channel<(projectId: string, threadId: string, requestId: string) => void>(),
   'agent:updateQuestion': channel<(
-    projectId: string, threadId: string, requestId: string, questionIndex: number, answers: unknown[], next?: number,
-  ) => unknown>(),
-  'agent:answerSecret': channel<(projectId: string, threadId: string, requestId: string, submissions: unknown[]) => void>(),
+    projectId: string, threadId: string, requestId: string, questionIndex: number, answers: string[], next?: number,
+  ) => PendingQuestionRequest | null>(),
+  'agent:answerSecret': channel<(
+    projectId: string, threadId: string, requestId: string, submissions: { secretId: string; value?: string; alternative?: string }[],
+  ) => void>(),
   'agent:updateSecretDraft': channel<(
     projectId: string, threadId: string, requestId: string, questionIndex: number,
     draft: { value: string; alternative: string; alternativeMode: boolean }, next?: number,
-  ) => unknown>(),
-  'agent:listPermissions': channel<(projectId: string, threadOrSideChatId: string) => unknown>(),
+  ) => PendingQuestionRequest | null>(),
+  'agent:listPermissions': channel<(projectId: string, threadOrSideChatId: string) => PermissionRequest[]>(),
   'agent:replyPermission': channel<(
-    projectId: string, requestId: string, reply: 'once' | 'always' | 'reject', instruction?: unknown,
+    projectId: string, requestId: string, reply: 'once' | 'always' | 'reject', instruction?: string,
   ) => void>(),
   'agent:listImageDescriptorErrors': channel<(projectId: string, threadId: string) => unknown>(),
   'agent:replyImageDescriptor': channel<(
@@ -74,10 +82,10 @@ export const invokeAgentContract = {
   'agent:closeTemporaryChat': channel<(sideChatId: string) => void>(),
   'agent:listCommands': channel<(projectId: string, threadId: string, harnessId?: string) => unknown>(),
   'agent:runCommand': channel<(projectId: string, threadId: string, commandId: string, args: unknown) => void>(),
-  'agent:listProviders': channel<(projectId: string, force?: boolean) => unknown>(),
-  'agent:listProviderSnapshot': channel<(projectId: string) => unknown>(),
-  'agent:refreshProviderCatalog': channel<(projectId: string, options?: { force?: boolean; refreshModelCatalogs?: boolean }) => unknown>(),
-  'agent:refreshAccountUsage': channel<(query: unknown) => unknown>(),
+  'agent:listProviders': channel<(projectId: string, force?: boolean) => ProviderCatalog[]>(),
+  'agent:listProviderSnapshot': channel<(projectId: string) => ProviderCatalog[]>(),
+  'agent:refreshProviderCatalog': channel<(projectId: string, options?: { force?: boolean; refreshModelCatalogs?: boolean }) => ProviderCatalog[]>(),
+  'agent:refreshAccountUsage': channel<(query: unknown) => AccountUsageTelemetry[]>(),
   'agent:getHarnessAuthStatus': channel<(projectId: string, harnessId: string, accountId?: string) => boolean | null>(),
   'agent:restartHarnessRuntime': channel<(harnessId: string, options?: { force?: boolean }) => unknown>(),
   'agent:releaseOrphanedSession': channel<(

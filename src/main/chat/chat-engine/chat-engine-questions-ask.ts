@@ -3,7 +3,7 @@ import type { QuestionAskedEvent, QuestionRequest, QuestionResolution } from '..
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { PendingQuestion, PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { validateBoundedInteger, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
+import { validateBoundedInteger, validateBoundedString, validateEntityId, validateStringList } from '../../../lib/validation.ts';
 import { validateQuestionAnswers } from '../../ipc/validation/card-answers.ts';
 import { sideChatOf } from './card-thread.ts';
 import { stopCountdown } from './card-timer.ts';
@@ -47,11 +47,11 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     this.#announce(card);
   }
 
-  async answerQuestion(projectId: string, threadId: string, requestId: string, answers: string[][]): Promise<void> {
+  async answerQuestion(projectId: string, threadId: string, requestId: string, answers: unknown): Promise<void> {
     this.host.units.messages.touchUserActivity();
     validateIds(projectId, threadId);
     const remote = await this.#remoteThread(projectId, threadId);
-    if (remote) return this.host.state.vantleChat?.answer(remote, requestId, answers);
+    if (remote) return this.host.state.vantleChat?.answer(remote, requestId, answerLists(answers));
     const card = this.host.units.questions.requirePendingQuestion(projectId, threadId, validateRequestId(requestId));
     // Whatever was typed there must not reach the conversation or a harness.
     if (isSecretCard(card)) throw new Error('A secret is saved with its own form');
@@ -118,16 +118,16 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
 
   /** A draft; nothing when the card has settled. */
   async updateQuestion(
-    projectId: string, threadId: string, requestId: string, questionIndex: number, answers: string[], nextQuestionIndex?: number,
+    projectId: string, threadId: string, requestId: string, questionIndex: unknown, answers: unknown, nextQuestionIndex?: unknown,
   ): Promise<PendingQuestionRequest | undefined> {
     const card = this.draftCard(projectId, threadId, requestId);
     if (!card) return undefined;
     const { request } = card;
     const index = validateQuestionIndex(questionIndex, request);
-    const next = nextQuestionIndex === undefined ? undefined : validateQuestionIndex(nextQuestionIndex, request);
+    const next = nextQuestionIndex === undefined || nextQuestionIndex === null ? undefined : validateQuestionIndex(nextQuestionIndex, request);
     if (!Array.isArray(answers)) throw new TypeError('Question answers must be an array');
     const label = `Question answer ${index + 1}`;
-    const valid = answers.map((answer) => validateBoundedString(answer, label, 1, MAX_ANSWER_LENGTH));
+    const valid = answers.map((answer: unknown) => validateBoundedString(answer, label, 1, MAX_ANSWER_LENGTH));
     if (valid.length > 1 && !request.questions[index]?.multiple) throw new TypeError(`${label} allows exactly one selection`);
     if (!card.resolving && !isSecretCard(card)) {
       request.answers[index] = valid;
@@ -267,6 +267,12 @@ export function isSecretCard({ request }: PendingQuestion): boolean {
 
 export function validateQuestionIndex(value: unknown, { questions }: PendingQuestionRequest): number {
   return validateBoundedInteger(value, 'Question index', 0, questions.length - 1);
+}
+
+/** The machine that holds the card knows how many it takes. */
+function answerLists(answers: unknown): string[][] {
+  if (!Array.isArray(answers)) throw new TypeError('Question answers must be an array');
+  return answers.map((answer) => validateStringList(answer, 'Question answer'));
 }
 
 function requestOf({ sessionId, requestId, questions, tool, metadata }: QuestionRequest): QuestionRequest {
