@@ -5,11 +5,13 @@ import { expect, test, vi } from 'vitest';
 import type { EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
+import type { TokenRates, UsageEvent } from '../../../lib/types/usage.ts';
 import { testDatabase } from '../../database/test-database.ts';
 import { ThreadManager } from '../../engines/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { dailyLogRelativePath } from '../../system/log-paths.ts';
 import { turnStreamPath } from '../turn-stream-log.ts';
+import { deriveTitleFromText } from './auto-title.ts';
 import { ChatEngine } from './chat-engine.ts';
 import { DRIVER_EVENTS_LOG_FILE } from './driver-event-log.ts';
 import type { EngineServices, TurnCheckpoints } from './engine-services.ts';
@@ -257,4 +259,78 @@ test('what drivers report is noted without anybody\'s words', async () => {
   await write.recordDriverEvent('codex', { type: 'usage.updated', sessionId: 'aux', messageId: 'm' });
   const lines = await readFile(join(fixture.root, dailyLogRelativePath(DRIVER_EVENTS_LOG_FILE)), 'utf8');
   expect(JSON.parse(lines)).toEqual({ timestamp: expect.any(Number), eventType: 'session.error', driverId: 'codex', sessionId: 'aux', attribution: 'auxiliary' });
+});
+
+test.each([
+  ['down', 'u2', ['u1', 'trace1', 'a1']],
+  ['single', 'a1', ['u1', 'trace1', 'u2', 'a2']],
+  ['up', 'u1', ['u2', 'a2']],
+  ['down', 'unknown', ['u1', 'trace1', 'a1', 'u2', 'trace2', 'a2']],
+] as const)('deleting %s at %s leaves %s, and a harness that cannot forget loses its session', async (mode, id, left) => {
+  const deleteSession = vi.fn(async () => {});
+  await using fixture = await app(harness([], { deleteSession }));
+  const row = (messageId: string, createdAt: number, fields: Partial<AgentMessage> = {}): AgentMessage => (
+    { id: messageId, role: messageId.startsWith('u') ? 'user' : 'assistant', parts: [text(messageId, 'x', messageId)], createdAt, ...fields }
+  );
+  const trace = { visibility: 'working_trace' } as const;
+  await fixture.threadManager.upsertMessages('p', 't', [
+    row('u1', 1), row('trace1', 2, trace), row('a1', 3), row('u2', 4), row('trace2', 5, trace), row('a2', 6),
+  ]);
+  const { engine } = fixture.start();
+  const kept = await engine.units['threads-delete'].deleteMessages('p', 't', id, mode);
+  expect(kept.map((message) => message.id)).toEqual(left);
+  expect((await fixture.stored()).map((message) => message.id)).toEqual(left);
+  expect((await fixture.threadManager.getThread('p', 't'))?.sessionId).toBeUndefined();
+  expect(deleteSession).toHaveBeenCalledOnce();
+});
+
+test('a thread gets the title a model finds, unless the user named it meanwhile, and every try is on the books', async () => {
+  const rows: UsageEvent[] = [];
+  const usageRepo = { recordEvent: (event: UsageEvent) => void rows.push(event), recordReplacingEvent: (event: UsageEvent) => void rows.push(event) };
+  const generateTitle = vi.fn(async () => 'A better title');
+  await using fixture = await app(harness([], { generateTitle }));
+  const { engine } = fixture.start({ usageRepo });
+  const name = (words: string) => engine.units['threads-title'].autoTitleThread('p', 't', 'codex', { providerId: 'openai', modelId: 'm' }, words, 'u1');
+  const title = async () => (await fixture.threadManager.getThread('p', 't'))?.title;
+  const request = 'Please have a look at why the build fails on every second run';
+  await fixture.threadManager.updateThread('p', 't', { titleSource: 'auto' });
+  await name('Fix it');
+  expect(generateTitle).not.toHaveBeenCalled();
+  await name(request);
+  expect(await title()).toBe('A better title');
+  expect(rows).toMatchObject([{ id: 'title:u1', feature: 'title', success: true, tokens: { uncachedInput: 16, output: 4 }, costStatus: 'unavailable' }]);
+
+  generateTitle.mockImplementation(async () => {
+    await fixture.threadManager.updateThread('p', 't', { title: 'Mine', titleSource: 'manual' });
+    return 'Too late';
+  });
+  await name(request);
+  expect(await title()).toBe('Mine');
+  expect(deriveTitleFromText('\n# \n> Fix `a.ts`  now\nmore')).toBe('Fix a.ts now');
+});
+
+test('a turn is on the books once with all it spent, and a small call is priced by what is known of it', async () => {
+  const rows: UsageEvent[] = [];
+  await using fixture = await app();
+  const { write } = fixture.start({
+    usageRepo: { recordEvent: (event) => void rows.push(event), recordReplacingEvent: (event) => void rows.push(event) },
+    estimateModelCost: (_model, _provider, tokens) => ({
+      costUsd: (tokens?.input ?? 0) + (tokens?.cacheRead ?? 0) / 10, entryId: 'price', rates: {} as TokenRates, window: null, priceVersion: null,
+    }),
+  });
+  const usage = { uncachedInput: 1_000, cachedInput: 9_000, cacheWrite: null, output: 5, reasoning: null, rawProviderUsage: {}, rawTotal: null, totalSemantics: 'unavailable' } as const;
+  const answer: AgentMessage = { id: 'a', role: 'assistant', parts: [], createdAt: 10, completedAt: 30, harnessId: 'codex', cost: 0, normalizedUsage: usage };
+  write.recordMessageUsageEvent('t', undefined, 'u1', answer, [{ ...answer, id: 'b' }, answer]);
+  write.recordAuxiliaryUsageEvent({
+    feature: 'search_nudge', parentTurnId: 'u1', featureCallId: 'c', attempt: 1, threadId: 't', harnessId: 'codex', settings: { modelId: 'm' },
+    inputText: 'four', failure: null, response: { ...answer, cost: undefined },
+  });
+  write.recordAuxiliaryUsageEvent({
+    feature: 'memory', parentTurnId: 'u1', featureCallId: 'c', attempt: 2, threadId: 't', harnessId: 'codex', settings: {}, inputText: 'four', failure: 'offline',
+  });
+  expect(rows).toMatchObject([
+    { id: 'message:u1', feature: 'main', tokens: { uncachedInput: 2_000, output: 10 }, costStatus: 'known', costUsd: 0, durationMs: 20 },
+    { id: 'search_nudge:u1:c:1', costStatus: 'estimated', costUsd: 10_900, pricingProvenance: { sourceId: 'price' } },
+    { id: 'memory:u1:c:2', success: false, retryCause: 'offline', tokens: { uncachedInput: 1, output: 0 }, costUsd: 1 },
+  ]);
 });
