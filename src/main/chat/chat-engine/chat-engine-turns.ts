@@ -6,7 +6,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { continuationRequestPrompt, pendingContinuationRequest } from './continuation-request.ts';
 import type { ContinuationRequest } from './continuation-request.ts';
-import { isOver } from './driver-event-parts.ts';
+import { isOver, keepStreamEvent } from './driver-event-parts.ts';
 import { handleDriverEvent } from './driver-events.ts';
 import type { ProjectPromptReference } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
@@ -15,6 +15,7 @@ import { IdleSignalParking } from './parked-idles.ts';
 import type { ParkedIdle } from './parked-idles.ts';
 import { validateProjectReferences } from './project-references.ts';
 import { rootRecordOf } from './session-registry.ts';
+import { StreamedDeltas } from './streamed-deltas.ts';
 import { resolveProjectPath, resolveTeardownPath } from './turn-paths.ts';
 import type { TurnSignals } from './turn-signals.ts';
 
@@ -46,6 +47,7 @@ export class ChatEngineTurns extends EngineUnit {
       seenTurns: new Map(),
       turnStarts: new Map(),
       emitters: new Map(),
+      streamedDeltas: new StreamedDeltas((record, event) => keepStreamEvent(host, record, event)),
       reportedWaits: new WeakSet(),
     };
   }

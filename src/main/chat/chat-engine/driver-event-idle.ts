@@ -24,6 +24,7 @@ export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): voi
   const { host, signals, sessionId } = source;
   const { 'turns-sessions': sessions, 'runtime-connectivity': connectivity, 'providers-catalog': catalogs } = host.units;
   signals.parkedIdles.cancel(sessionId);
+  signals.streamedDeltas.flush(sessionId);
   const before = host.sessionStatuses.get(sessionId);
   // An idle follows nearly every failure, and must not take its card away.
   if (isStopped(source) || (before?.state !== 'waiting' && before?.state !== 'error')) host.sessionStatuses.set(sessionId, { state: 'idle' });

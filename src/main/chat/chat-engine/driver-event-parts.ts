@@ -1,5 +1,6 @@
 import type { AgentEvent, PartDeltaEvent, PartUpdatedEvent } from '../../../lib/types/agent-event.ts';
 import type { ActivityStatus, AgentPart, PartTime, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { restoreWorkingThread } from './session-status.ts';
 import { announce, inBackground, isRoot, isStopped, turnOf } from './turn-signals.ts';
@@ -10,7 +11,7 @@ export function handlePartDelta(source: EventSource, event: PartDeltaEvent): voi
   const thinking = source.host.state.reasoningTimes.get(event.sessionId)?.get(event.partId);
   if (thinking) thinking.end = Date.now();
   if (isRoot(source)) {
-    keep(source, event);
+    source.signals.streamedDeltas.add(source.record, event);
     signalWork(source, event);
   }
   announce(source, event);
@@ -26,7 +27,8 @@ export function handlePartUpdated(source: EventSource, event: PartUpdatedEvent):
     if (owner) inBackground(source.host, 'Sub-agent card persistence failed', () => source.host.units.turns.persistSettledSubagentCard(owner, part));
   }
   if (isRoot(source)) {
-    keep(source, event);
+    source.signals.streamedDeltas.flush(event.sessionId);
+    keepStreamEvent(source.host, source.record, event);
     if (showsWork(part)) signalWork(source, event);
   }
   announce(source, event);
@@ -38,7 +40,7 @@ function isOwnPrompt({ host, sessionId }: EventSource, messageId: string): boole
 }
 
 /** On its way to the disk before any window shows it. */
-function keep({ host, record }: RootSource, event: PartUpdatedEvent | PartDeltaEvent): void {
+export function keepStreamEvent(host: ChatEngine, record: SessionRecord, event: PartUpdatedEvent | PartDeltaEvent): void {
   inBackground(host, 'Turn stream persistence failed', () => host.units['messages-write'].persistTurnStreamEvent(record, event));
 }
 

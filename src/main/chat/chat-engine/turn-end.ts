@@ -43,8 +43,12 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   let ended: EndedTurn | undefined;
   try {
     const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
-    // A harness may report idle without a turn, such as after its start.
-    if (!thread || (!record.activeTurnId && !isThreadBusyStatus(thread.status))) return;
+    if (!thread) return;
+    if (!record.activeTurnId && !isThreadBusyStatus(thread.status)) {
+      // No turn has ended, but something may have been said after the last one.
+      await keepTranscript(turn);
+      return;
+    }
     ended = await settleTurn(turn, thread);
   } catch (error) {
     host.log.error('The end of a turn could not be settled:', { sessionId }, error);

@@ -62,7 +62,7 @@ export async function readTurnMessages(host: ChatEngine, record: SessionRecord, 
   const account = await host.state.accountRegistry?.resolve(record.driverId, record.accountId).catch(() => undefined);
   const named = stampHarnessId(loaded, record.driverId);
   const stamped = account ? stampAccount(named, account.id, account.label) : named;
-  const start = userMessageId ? stamped.findLastIndex(({ id }) => id === userMessageId) : -1;
+  const start = stamped.findLastIndex(({ id, role }) => (userMessageId ? id === userMessageId : role === 'user'));
   const messages = start > 0 ? stamped.slice(start) : stamped;
   const anchorId = userMessageId ?? messages.at(-1)?.id;
   return anchorId === undefined || messages.length === 0 ? undefined : { messages, anchorId };

@@ -4,6 +4,7 @@ import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts
 import type { ChatEngine } from './chat-engine.ts';
 import type { ChildSessionOwner } from './engine-state.ts';
 import type { IdleSignalParking } from './parked-idles.ts';
+import type { StreamedDeltas } from './streamed-deltas.ts';
 
 /** A turn that failed; its failure is shown once, however often its driver reports it. */
 export interface TurnFailure {
@@ -25,6 +26,7 @@ export interface TurnSignals {
   turnStarts: Map<string, () => void>;
   /** The driver a session's events come from. It need not be the one its harness and account name. */
   emitters: Map<string, AgentDriver>;
+  streamedDeltas: StreamedDeltas;
   /** Waits that a harness reported itself and gets over by itself. */
   reportedWaits: WeakSet<SessionStatus>;
 }
