@@ -5,6 +5,9 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import type { TurnStreamRead } from '../../../lib/types/turn-stream.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
+import {
+  findParkedThreadSession, releaseParkedThreadGates, resolveThreadPath, resolveThreadPlan, threadWorkDirectory, warmThreadSession,
+} from './thread-paths.ts';
 import { forgetThreadStream, readTurnStreamOffThread } from './turn-stream-cache.ts';
 
 export interface ResumeOptions {
@@ -26,31 +29,30 @@ export interface FallbackResume {
 /** A thread's folders and sessions, its status after surprises, and its resume after a restart. */
 export class ChatEngineThreadLifecycle extends EngineUnit {
   /** The thread's absolute working folder. */
-  async resolveThreadPath(_projectId: string, _threadId: string): Promise<string> {
-    throw notAvailable('The folder of a thread');
+  resolveThreadPath(projectId: string, threadId: string): Promise<string> {
+    return resolveThreadPath(this.host, projectId, threadId);
   }
 
-  async resolveThreadPlan(_projectPath: string, _threadId: string): Promise<CompactionContext> {
-    throw notAvailable('The plan of a thread');
+  resolveThreadPlan(projectPath: string, threadId: string): Promise<CompactionContext> {
+    return resolveThreadPlan(this.host, projectPath, threadId);
   }
 
-  async threadWorkDirectory(_projectPath: string, _threadId: string, _title: string): Promise<string | undefined> {
-    throw notAvailable('The work folder of a thread');
+  threadWorkDirectory(projectPath: string, threadId: string, title: string): Promise<string | undefined> {
+    return threadWorkDirectory(this.host, projectPath, threadId, title);
   }
 
-  async warmThreadSession(_projectId: string, _threadId: string): Promise<boolean> {
-    throw notAvailable('Warming up a session');
+  /** Never fails for a thread that cannot be warmed. */
+  warmThreadSession(projectId: string, threadId: string): Promise<boolean> {
+    return warmThreadSession(this.host, projectId, threadId);
   }
 
-  async findParkedThreadSession(
-    _driver: AgentDriver, _projectPath: string, _threadId: string,
-  ): Promise<{ sessionId: string; lastMessageId?: string } | undefined> {
-    throw notAvailable('Going back to an earlier session');
+  findParkedThreadSession(driver: AgentDriver, projectPath: string, threadId: string): Promise<{ sessionId: string; lastMessageId?: string } | undefined> {
+    return findParkedThreadSession(this.host, driver, projectPath, threadId);
   }
 
   /** Ends the cards of a thread that has no session to stop. */
-  async releaseParkedThreadGates(_projectId: string, _threadId: string): Promise<void> {
-    throw notAvailable('Releasing the cards of a stopped thread');
+  async releaseParkedThreadGates(projectId: string, threadId: string): Promise<void> {
+    releaseParkedThreadGates(this.host, projectId, threadId);
   }
 
   readTurnStreamOffThread(path: string, firstByte: number, size: number, windowStartTs?: number, windowEndTs?: number): Promise<TurnStreamRead> {

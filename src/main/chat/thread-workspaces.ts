@@ -1,0 +1,19 @@
+import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+
+// Where threads without a project work, relative to the configuration root.
+
+export const chatThreadWorkspaceDirectory = (threadId: string): string => `chats-cwd/${threadId}`;
+export const browserThreadWorkspaceDirectory = (threadId: string): string => `browser-cwd/${threadId}`;
+/** All tasks of an assistant share one. */
+export const assistantThreadWorkspaceDirectory = (threadId: string, assistantId?: string): string => `assistant-cwd/${assistantId || threadId}`;
+
+/** Nothing for a thread that works in a project. */
+export function threadWorkspaceDirectory({ projectId, id, assistantId }: Pick<Thread, 'projectId' | 'id' | 'assistantId'>): string | undefined {
+  switch (projectId) {
+    case INBOX_PROJECT_ID: return chatThreadWorkspaceDirectory(id);
+    case ASSISTANT_SPACE_ID: return assistantThreadWorkspaceDirectory(id, assistantId);
+    case GLOBAL_BROWSER_PROJECT_ID: return browserThreadWorkspaceDirectory(id);
+    default: return undefined;
+  }
+}
