@@ -70,7 +70,6 @@ interface LiveTurn {
   reportsMessages: boolean;
   /** Closes the input once nothing was heard for long. */
   closeTimers: NodeJS.Timeout[];
-  isTracked: boolean;
 }
 
 /** Claude Code, one process per turn, whose input stays open for answers and further messages. */
@@ -104,17 +103,20 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   /** First-party processes start one after the other, each once the one before has shown that it is signed in. */
   protected override async startTurn(projectPath: string, options: TurnSendOptions, start: TurnStart): Promise<void> {
-    if (!isFirstParty(options.settings)) return super.startTurn(projectPath, options, start);
+    const { settings, sessionId } = options;
+    if (!isFirstParty(settings)) return super.startTurn(projectPath, options, start);
+    // Small jobs on behalf of the turn may ask before its process is there.
+    if (this.#isTracked(options)) this.#gate.beginAuthenticationReadiness(sessionId);
     await this.#gate.runAuthSerialized(async () => {
-      this.#gate.expectConfirmation(options.sessionId);
+      this.#gate.expectConfirmation(sessionId);
       try {
         await super.startTurn(projectPath, options, start);
-      } catch (error) {
-        this.#gate.confirm(options.sessionId);
-        throw error;
       } finally {
-        if (!this.activeSessionIds().includes(options.sessionId)) this.#gate.confirm(options.sessionId);
-        await this.#gate.waitForAuthConfirmation(options.sessionId);
+        if (!this.activeSessionIds().includes(sessionId)) {
+          this.#gate.confirm(sessionId);
+          this.#gate.settleAuthenticationReadiness(sessionId, false);
+        }
+        await this.#gate.waitForAuthConfirmation(sessionId);
       }
     });
   }
@@ -122,7 +124,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   protected async buildTurnCommand(projectPath: string, session: CliSessionRecord, options: TurnSendOptions): Promise<CliTurnCommand> {
     const { settings, structuredOutput } = options;
     const firstParty = isFirstParty(settings);
-    const isTracked = firstParty && !this.isTitleSession(session.id);
+    const isTracked = this.#isTracked(options);
     this.#forget(session.id);
     if (isTracked) await this.#requireSignIn(projectPath);
 
@@ -147,9 +149,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const input = await claudeStreamInput(prependHistoryRecap(options.text, options.historyRecap), options.attachments, { uuid: randomUUID() });
 
     this.#live.set(session.id, {
-      turn: new ClaudeTurn(), liveBackgroundAgents: new Set(), waitingMessages: new Set(), reportsMessages: false, closeTimers: [], isTracked,
+      turn: new ClaudeTurn(), liveBackgroundAgents: new Set(), waitingMessages: new Set(), reportsMessages: false, closeTimers: [],
     });
-    if (isTracked) this.#gate.beginAuthenticationReadiness(session.id);
     const provenanceModelId = resolveFastModelId(modelId, isFast ? 'fast' : 'normal');
     return {
       command: this.program, args, env, input, keepInputOpen: true,
@@ -360,6 +361,11 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     this.#gate.dispose();
     this.#interactions.clear();
     super.dispose();
+  }
+
+  /** A turn of the user's, under their own sign-in. */
+  #isTracked({ settings, sessionId }: TurnSendOptions): boolean {
+    return isFirstParty(settings) && !this.isTitleSession(sessionId);
   }
 
   async #requireSignIn(projectPath: string): Promise<void> {
