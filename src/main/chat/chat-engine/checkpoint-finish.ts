@@ -43,8 +43,6 @@ export async function finishCheckpoint(
 
 /** A session that was registered again has another record of the same turn. */
 function forgetTurn(host: ChatEngine, sessionId: string, record: SessionRecord, turnId: string): void {
-  // A session that began without the conversation has been told of it by now.
-  host.state.sessionNativeHistory.delete(sessionId);
   for (const held of [record, host.sessionRegistry.get(sessionId)]) {
     if (held?.activeTurnId === turnId) clearTurnFields(held);
   }

@@ -239,7 +239,7 @@ test('a session is told of a conversation once, unless its harness knows it', as
   expect(holdsNativeHistory).toHaveBeenCalledTimes(1);
 
   holdsNativeHistory.mockResolvedValue(true);
-  engine.state.sessionNativeHistory.clear();
+  engine.units['lifecycle-boot'].registerSession('s', 'p', 't', fixture.root, 'auto_review', 'codex', 'turn');
   expect(await recap('u2')).toBe('');
   // Back from another harness, it misses what happened there.
   engine.state.parkedSessionReplay.set('s', { boundary: 'u1', repeat: false });

@@ -63,10 +63,12 @@ export async function probeNativeHistory(host: ChatEngine, driver: AgentDriver, 
 
 async function holdsHistory(host: ChatEngine, thread: Thread, sessionId: string, driverId: string): Promise<boolean> {
   const { sessionNativeHistory } = host.state;
+  const record = host.sessionRegistry.get(sessionId);
   const known = sessionNativeHistory.get(sessionId);
-  if (known !== undefined) return known;
+  // A session that began without the conversation was told of it with its first turn.
+  if (known || (known === false && record?.lastTurnId === undefined)) return known;
   try {
-    const accountId = host.sessionRegistry.get(sessionId)?.accountId ?? thread.sessionAccountId;
+    const accountId = record?.accountId ?? thread.sessionAccountId;
     const { driver, projectPath } = await host.resolve(thread.projectId, driverId, thread.id, accountId);
     if (driver.capabilities.nativeResume === false) return false;
     const answer = await probeNativeHistory(host, driver, projectPath, sessionId);
