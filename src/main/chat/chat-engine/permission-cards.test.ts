@@ -1,115 +1,87 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
-import type { AgentEvent, EngineEvent, PermissionRequest } from '../../../lib/types/agent-event.ts';
-import type { AgentDriver } from '../../../lib/types/driver.ts';
-import { testDatabase } from '../../database/test-database.ts';
-import { ThreadManager } from '../../engines/thread-manager.ts';
-import { StorageEngine } from '../../storage/storage-engine.ts';
+import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import { dailyLogRelativePath } from '../../system/log-paths.ts';
-import { ChatEngine } from './chat-engine.ts';
+import { ScriptedDriver } from './scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from './test-engine.ts';
 
-const log = { dev: vi.fn(), info: vi.fn(), error: vi.fn() };
+/** Two harnesses, each in the middle of a turn. */
+async function app() {
+  const claude = harness('claude-code');
+  const codex = harness('codex');
+  const fixture = await testEngine([claude.driver, codex.driver]);
+  const { engine } = fixture;
+  const { permissions, turns } = engine.units;
+  const project = await turns.resolveProjectPath(TEST_PROJECT);
+  for (const [session, driver] of [['one', 'claude-code'], ['two', 'codex']] as const) {
+    await fixture.createThread(`t-${session}`);
+    await engine.threadManager.setSessionId(TEST_PROJECT, `t-${session}`, session, driver);
+    await engine.threadManager.setStatus(TEST_PROJECT, `t-${session}`, 'executing');
+    engine.registerSession(session, TEST_PROJECT, `t-${session}`, project, 'auto_review', driver, `turn-${session}`);
+  }
+  const reply = (requestId: string, ...rest: [answer: 'once' | 'always' | 'reject', instruction?: string, decider?: 'agent']) => (
+    permissions.replyPermission(TEST_PROJECT, requestId, ...rest)
+  );
+  const listed = (thread: string) => permissions.listPermissions(TEST_PROJECT, thread);
+  return Object.assign(fixture, {
+    claude, codex, project, permissions, reply, listed,
+    cards: async (thread: string, count: number) => {
+      await vi.waitFor(async () => expect(await listed(thread)).toHaveLength(count));
+      return listed(thread);
+    },
+    status: async (thread: string) => (await engine.threadManager.getThread(TEST_PROJECT, thread))?.status,
+  });
+}
 
-/** A harness that only asks and listens. */
 function harness(id: string) {
-  const replies: unknown[][] = [];
-  let listener: (event: AgentEvent) => void = () => {};
-  const driver = {
-    id, name: id, capabilities: {},
-    onEvent: (listen: typeof listener) => { listener = listen; },
-    replyPermission: vi.fn(async (...reply: unknown[]) => { replies.push(reply); }),
-    replyToQuestion: vi.fn(async (..._answer: unknown[]) => {}),
-    rejectQuestion: vi.fn(async () => {}),
-    listPendingQuestions: vi.fn(async () => []),
-    abort: vi.fn(async () => {}),
-  };
-  const ask = (request: Partial<PermissionRequest> & { sessionId: string }) => listener({
+  const driver = new ScriptedDriver({ id });
+  const replyPermission = vi.spyOn(driver, 'replyPermission');
+  const ask = (request: Partial<PermissionRequest> & { sessionId: string }) => driver.emit({
     type: 'permission.asked', sessionId: request.sessionId,
     permission: { id: '0', permission: 'Bash', patterns: ['rm -r old'], metadata: { tool: 'Bash', input: { command: 'rm -r old' } }, ...request },
   });
-  return { driver, replies, ask, emit: (event: AgentEvent) => listener(event) };
-}
-
-async function app() {
-  const root = await mkdtemp(join(tmpdir(), 'permission-cards-'));
-  const project = join(root, 'project');
-  await mkdir(join(project, 'old'), { recursive: true });
-  const database = await testDatabase();
-  database.run('INSERT INTO projects (id, name, path, created_at, updated_at) VALUES (?, ?, ?, 0, 0)', 'p', 'p', project);
-  const storage = new StorageEngine({ root: join(root, 'config'), log });
-  await storage.initialize();
-  const threadManager = new ThreadManager(database, { configRoot: root, storage, log });
-  const events: EngineEvent[] = [];
-  const page = { send: (_channel: string, event: EngineEvent) => void events.push(event), isDestroyed: () => false, isCrashed: () => false, isLoadingMainFrame: () => false };
-  const claude = harness('claude-code');
-  const codex = harness('codex');
-  const engine = new ChatEngine({
-    storage, database, threadManager, log,
-    drivers: [claude.driver, codex.driver] as unknown as AgentDriver[],
-    services: { windows: { all: () => [{ contents: page }] }, projectManager: { getProject: async () => ({ id: 'p', path: project }) as never, listProjects: async () => [] as never } },
-  });
-  for (const [session, driver] of [['one', 'claude-code'], ['two', 'codex']] as const) {
-    await threadManager.createThread({ id: `t-${session}`, projectId: 'p', providerId: 'x', title: session });
-    await threadManager.setSessionId('p', `t-${session}`, session, driver);
-    await threadManager.setStatus('p', `t-${session}`, 'executing');
-    engine.units['lifecycle-boot'].registerSession(session, 'p', `t-${session}`, project, 'auto_review', driver, `turn-${session}`);
-  }
-  const permissions = engine.units.permissions;
-  return {
-    engine, claude, codex, events, project, storage, permissions,
-    cards: async (thread: string, count: number) => {
-      await vi.waitFor(async () => expect(await permissions.listPermissions('p', thread)).toHaveLength(count));
-      return permissions.listPermissions('p', thread);
-    },
-    status: async (thread: string) => (await threadManager.getThread('p', thread))?.status,
-    [Symbol.asyncDispose]: async () => {
-      for (const card of engine.state.pendingPermissions.values()) permissions.dropPendingPermission(card);
-      database[Symbol.dispose]();
-      await rm(root, { recursive: true });
-    },
-  };
+  return { driver, replyPermission, abort: vi.spyOn(driver, 'abort'), ask };
 }
 
 test('a card asks the user, outlives a reload, and its answer lets the turn go on', async () => {
   await using fixture = await app();
-  const { claude, permissions, events, storage } = fixture;
+  const { claude, events, engine, reply, listed } = fixture;
   claude.ask({ sessionId: 'one' });
   const [card] = await fixture.cards('t-one', 1);
   expect(card).toMatchObject({ id: '0', permission: 'Bash', policy: { risk: 'critical' } });
   await vi.waitFor(async () => expect(await fixture.status('t-one')).toBe('awaiting_approval'));
   expect(events).toContainEqual(expect.objectContaining({ type: 'permission.asked', permission: expect.objectContaining({ id: '0' }) }));
 
-  await expect(permissions.replyPermission('p', '0', 'always')).rejects.toThrow('Critical permissions cannot be approved permanently');
-  await expect(permissions.replyPermission('p', '0', 'once', 'else')).rejects.toThrow('must reject');
-  await expect(permissions.replyPermission('p', '0', 'once', undefined, 'agent')).rejects.toThrow('Only the user');
+  await expect(reply('0', 'always')).rejects.toThrow('Critical permissions cannot be approved permanently');
+  await expect(reply('0', 'once', 'else')).rejects.toThrow('must reject');
+  await expect(reply('0', 'once', undefined, 'agent')).rejects.toThrow('Only the user');
   // Two clicks, or two windows, answer once.
-  await Promise.all([permissions.replyPermission('p', '0', 'once'), permissions.replyPermission('p', '0', 'reject')]);
-  expect(claude.replies).toEqual([[fixture.project, '0', 'once', undefined, 'one']]);
+  await Promise.all([reply('0', 'once'), reply('0', 'reject')]);
+  expect(claude.replyPermission.mock.calls).toEqual([[fixture.project, '0', 'once', undefined, 'one']]);
   expect(await fixture.status('t-one')).toBe('executing');
-  expect(await permissions.listPermissions('p', 't-one')).toEqual([]);
-  const audit = await readFile(storage.resolve(dailyLogRelativePath('permission-events.jsonl')), 'utf8');
+  expect(await listed('t-one')).toEqual([]);
+  const audit = await readFile(engine.storage.resolve(dailyLogRelativePath('permission-events.jsonl')), 'utf8');
   expect(JSON.parse(audit)).toMatchObject({ requestId: '0', turnId: 'turn-one', reply: 'once', decidedBy: 'user' });
 });
 
 test('an answer reaches the request it was given for, whatever ids harnesses use', async () => {
   await using fixture = await app();
-  const { claude, codex, permissions } = fixture;
+  const { claude, codex, reply, listed } = fixture;
   claude.ask({ sessionId: 'one' });
   await fixture.cards('t-one', 1);
   codex.ask({ sessionId: 'two' });
   const [other] = await fixture.cards('t-two', 1);
-  await permissions.replyPermission('p', other!.id, 'once');
-  expect(codex.replies).toEqual([[fixture.project, '0', 'once', undefined, 'two']]);
-  expect(claude.replies).toEqual([]);
+  await reply(other!.id, 'once');
+  expect(codex.replyPermission.mock.calls).toEqual([[fixture.project, '0', 'once', undefined, 'two']]);
+  expect(claude.replyPermission).not.toHaveBeenCalled();
 
   // The harness was started again and counts anew: the old card's answer must not release the new command.
   claude.ask({ sessionId: 'one', patterns: ['rm -r new'], metadata: { input: { command: 'rm -r new' } } });
-  await vi.waitFor(async () => expect((await permissions.listPermissions('p', 't-one'))[0]?.patterns).toEqual(['rm -r new']));
-  await permissions.replyPermission('p', '0', 'once');
-  expect(claude.replies).toEqual([]);
+  await vi.waitFor(async () => expect((await listed('t-one'))[0]?.patterns).toEqual(['rm -r new']));
+  await reply('0', 'once');
+  expect(claude.replyPermission).not.toHaveBeenCalled();
   const [renewed] = await fixture.cards('t-one', 1);
   claude.ask({ sessionId: 'one', patterns: ['rm -r new'], metadata: { input: { command: 'rm -r new' } } });
   await new Promise((resolve) => setTimeout(resolve, 30));
@@ -118,42 +90,42 @@ test('an answer reaches the request it was given for, whatever ids harnesses use
 
 test('a rejection ends the turn, one with an instruction goes on, and a thread waits for the last of its cards', async () => {
   await using fixture = await app();
-  const { claude, engine, permissions } = fixture;
+  const { claude, engine, reply } = fixture;
   claude.ask({ sessionId: 'one', id: 'a' });
   await fixture.cards('t-one', 1);
   claude.ask({ sessionId: 'one', id: 'b' });
   await fixture.cards('t-one', 2);
-  await permissions.replyPermission('p', 'a', 'reject', 'Move it instead');
-  expect(claude.replies.at(-1)).toEqual([fixture.project, 'a', 'reject', 'Move it instead', 'one']);
+  await reply('a', 'reject', 'Move it instead');
+  expect(claude.replyPermission).toHaveBeenLastCalledWith(fixture.project, 'a', 'reject', 'Move it instead', 'one');
   expect(await fixture.status('t-one')).toBe('awaiting_approval');
-  const [message] = await engine.threadManager.loadMessageRecords('p', 't-one');
+  const [message] = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't-one');
   expect(message?.parts).toMatchObject([{ presentation: { action: 'Alternative for Bash', body: 'Move it instead' } }]);
-  expect(claude.driver.abort).not.toHaveBeenCalled();
+  expect(claude.abort).not.toHaveBeenCalled();
 
-  await permissions.replyPermission('p', 'b', 'reject');
-  expect(claude.driver.abort).toHaveBeenCalledWith(fixture.project, 'one');
+  await reply('b', 'reject');
+  expect(claude.abort).toHaveBeenCalledWith(fixture.project, 'one');
   expect(await fixture.status('t-one')).toBe('interrupted');
   expect(engine.state.userAbortedSessions).toContain('one');
 });
 
 test('a card that its harness dropped closes, one that could not be answered waits on', async () => {
   await using fixture = await app();
-  const { claude, permissions } = fixture;
+  const { claude, reply, listed } = fixture;
   claude.ask({ sessionId: 'one', id: 'a' });
   await fixture.cards('t-one', 1);
-  claude.driver.replyPermission.mockRejectedValueOnce(new Error('The pipe is full'));
-  await expect(permissions.replyPermission('p', 'a', 'once')).rejects.toThrow('The pipe is full');
+  claude.replyPermission.mockRejectedValueOnce(new Error('The pipe is full'));
+  await expect(reply('a', 'once')).rejects.toThrow('The pipe is full');
   await fixture.cards('t-one', 1);
-  claude.driver.replyPermission.mockRejectedValueOnce(new PermissionRequestGoneError('one', 'a', 'Claude Code'));
-  await permissions.replyPermission('p', 'a', 'once');
-  expect(await permissions.listPermissions('p', 't-one')).toEqual([]);
-  await permissions.replyPermission('p', 'a', 'once');
+  claude.replyPermission.mockRejectedValueOnce(new PermissionRequestGoneError('one', 'a', 'Claude Code'));
+  await reply('a', 'once');
+  expect(await listed('t-one')).toEqual([]);
+  await reply('a', 'once');
 });
 
 test('nobody answers for the user, and the time runs only while they are away', async () => {
   await using fixture = await app();
-  const { claude, engine, permissions, storage } = fixture;
-  await storage.updateConfig((config) => ({ ...config, questionTimeoutMs: 20 }));
+  const { claude, engine, permissions } = fixture;
+  await engine.storage.updateConfig((config) => ({ ...config, questionTimeoutMs: 20 }));
   engine.units.messages.touchUserActivity();
   claude.ask({ sessionId: 'one', id: 'a' });
   await fixture.cards('t-one', 1);
@@ -163,8 +135,9 @@ test('nobody answers for the user, and the time runs only while they are away', 
   engine.state.lastUserActivityAt = 0;
   await permissions.schedulePermissionTimeout(card);
   expect(card.request.policy?.expiresAt).toBeGreaterThan(Date.now() - 20);
-  await vi.waitFor(() => expect(claude.replies).toHaveLength(1));
-  expect(claude.replies[0]).toEqual([fixture.project, 'a', 'reject', expect.stringContaining('after 1 minute(s) without an answer. Do not retry'), 'one']);
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(
+    fixture.project, 'a', 'reject', expect.stringContaining('after 1 minute(s) without an answer. Do not retry'), 'one',
+  ));
   await vi.waitFor(async () => expect(await fixture.status('t-one')).toBe('executing'));
 });
 
