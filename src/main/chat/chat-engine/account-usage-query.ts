@@ -1,10 +1,10 @@
 import { isReroruvCustomProviderId } from '../../../lib/custom-provider-id.ts';
 import type { AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
-import { INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { findHarness } from '../../agents/harness-catalog.ts';
 import { isHarnessAvailableAsync } from '../../agents/harness-availability.ts';
 import { buildProcessEnvironmentAsync } from '../../drivers/process-environment.ts';
 import type { ChatEngine } from './chat-engine.ts';
+import { discoveryWorkingDirectory } from './provider-discovery.ts';
 
 /** What a page shows right now. */
 export interface AccountUsageQuery {
@@ -38,7 +38,7 @@ export async function refreshAccountUsage(host: ChatEngine, query: AccountUsageQ
   const reading = await units['providers-accounts'].readHarnessAccountUsage({
     harnessId, providerId, driver, accountEnvironment,
     accountId: isReroruvCustomProviderId(providerId) ? providerId : accountId,
-    projectPath: await units.turns.resolveProjectPath(INBOX_PROJECT_ID),
+    projectPath: await discoveryWorkingDirectory(host),
     ...(conversationSessionId && { conversationSessionId }),
   });
   return reading ? [reading] : [];

@@ -1,6 +1,5 @@
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
-import { INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { mapInBatches } from '../../../lib/work-queue.ts';
 import { isHarnessAvailableAsync } from '../../agents/harness-availability.ts';
 import { buildProcessEnvironmentAsync } from '../../drivers/process-environment.ts';
@@ -10,6 +9,7 @@ import { CATALOG_DRIVER_BUDGET_MS, CATALOG_PROBES } from './engine-limits.ts';
 import { persistProviders, readProviderCatalogFingerprints, snapshotOf } from './provider-catalog-snapshot.ts';
 
 const ISOLATED_CATALOG_HARNESSES: readonly string[] = ['pi', 'opencode', 'codex', 'claude-code'];
+const DISCOVERY_FOLDER = 'chats-cwd';
 const ACCOUNT_DRIVERS_AT_A_TIME = 2;
 
 export interface DriverDiscovery {
@@ -27,7 +27,7 @@ type Listing = { driver: AgentDriver } & ({ catalogs: ProviderCatalog[] } | { la
  */
 export async function discoverProviders(host: ChatEngine, projectId: string): Promise<ProviderCatalog[]> {
   const { state } = host;
-  const projectPath = await host.units.turns.resolveProjectPath(INBOX_PROJECT_ID);
+  const projectPath = await discoveryWorkingDirectory(host);
   const drivers = await catalogDrivers(host);
   const previous = state.sharedProviderCatalog?.catalogs ?? state.providerCache.get(projectId) ?? [];
   const listings = await mapInBatches(drivers, CATALOG_PROBES, (driver) => listModels(host, driver, projectPath));
@@ -39,6 +39,12 @@ export async function discoverProviders(host: ChatEngine, projectId: string): Pr
     void enrichProviders(host, projectId, listings).catch((error: unknown) => host.log.error('Late models could not be added:', error));
   }
   return catalogs;
+}
+
+/** A folder of the app's own: harnesses leave files where they start, and read what they find there. */
+export async function discoveryWorkingDirectory(host: ChatEngine): Promise<string> {
+  await host.storage.ensureDirectory(DISCOVERY_FOLDER);
+  return host.storage.resolve(DISCOVERY_FOLDER);
 }
 
 async function listModels(host: ChatEngine, driver: AgentDriver, projectPath: string): Promise<Listing> {
