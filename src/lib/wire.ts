@@ -106,33 +106,44 @@ export function fromFrame(frame: Uint8Array): { readonly number: number; readonl
  */
 export class OrderedInbox {
   readonly #deliver: (message: unknown) => void;
+  readonly #inNextTask: (run: () => void) => void;
   readonly #arrived = new Map<number, Parcel>();
-  #waiting: string[] = [];
+  readonly #waiting: string[] = [];
+  #scheduled = false;
 
-  constructor(deliver: (message: unknown) => void) {
+  /** Each message gets a task of its own, so that whoever awaits a reply goes on before the next event comes. */
+  constructor(deliver: (message: unknown) => void, inNextTask: (run: () => void) => void) {
     this.#deliver = deliver;
+    this.#inNextTask = inNextTask;
   }
 
   text(text: string): void {
     this.#waiting.push(text);
-    this.#drain();
+    if (!this.#scheduled) this.#deliverNext();
   }
 
   frame(frame: Uint8Array): void {
     const { number, parcel } = fromFrame(frame);
     this.#arrived.set(number, parcel);
-    this.#drain();
+    if (!this.#scheduled) this.#deliverNext();
   }
 
-  #drain(): void {
-    for (let text = this.#waiting[0]; text !== undefined; text = this.#waiting[0]) {
-      const number = text.startsWith('#') ? Number(text.slice(1)) : undefined;
-      const parcel = number === undefined ? { text, bytes: [] } : this.#arrived.get(number);
-      if (!parcel) return;
-      if (number !== undefined) this.#arrived.delete(number);
-      this.#waiting.shift();
-      this.#deliver(decode(parcel));
+  #deliverNext(): void {
+    const [text] = this.#waiting;
+    if (text === undefined) return;
+    const number = text.startsWith('#') ? Number(text.slice(1)) : undefined;
+    const parcel = number === undefined ? { text, bytes: [] } : this.#arrived.get(number);
+    if (!parcel) return;
+    if (number !== undefined) this.#arrived.delete(number);
+    this.#waiting.shift();
+    if (this.#waiting.length) {
+      this.#scheduled = true;
+      this.#inNextTask(() => {
+        this.#scheduled = false;
+        this.#deliverNext();
+      });
     }
+    this.#deliver(decode(parcel));
   }
 }
 

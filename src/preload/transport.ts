@@ -41,7 +41,7 @@ class Connection implements PageTransport {
   readonly #seed: BridgeSeed;
   readonly #calls = new Map<number, PendingCall>();
   readonly #listeners = new Map<string, Set<(...args: unknown[]) => void>>();
-  readonly #inbox = new OrderedInbox(message => this.#take(message as ToPage));
+  readonly #inbox = new OrderedInbox(message => this.#take(message as ToPage), inNextTask);
   readonly #sideRoad = new SideRoad(() => this.#post({ kind: 'side-road' }), frame => this.#inbox.frame(frame));
   readonly #paths = new FilePaths(id => this.#post({ kind: 'path', id }));
   readonly #guard = guardPage(input => this.#post({ kind: 'key', input }), url => this.#post({ kind: 'open', url }));
@@ -112,6 +112,15 @@ class Connection implements PageTransport {
     this.#calls.delete(id);
     return call;
   }
+}
+
+const tasks = new MessageChannel();
+
+/** Sooner than a timer, which the browser holds back for some milliseconds. */
+function inNextTask(run: () => void): void {
+  tasks.port1.addEventListener('message', run, { once: true });
+  tasks.port1.start();
+  tasks.port2.postMessage(null);
 }
 
 /** A listener that fails must not keep the event from the others. */

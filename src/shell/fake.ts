@@ -116,6 +116,7 @@ export class FakeWindows implements Windows, WindowList {
   closed(window: FakeWindow): void {
     this.#windows.splice(this.#windows.indexOf(window), 1);
     if (this.#focused === window) this.setFocused(this.#windows.at(-1) ?? null);
+    window.gone.emit();
     if (!this.#windows.length) this.#allClosed.emit();
   }
 }
@@ -126,17 +127,17 @@ export class FakeWindow implements AppWindow {
   readonly options: WindowOptions;
   readonly focusGained = new Signal();
   readonly focusLost = new Signal();
+  readonly gone = new Signal();
   readonly #windows: FakeWindows;
   readonly #boundsChanged = new Signal<Bounds>();
   readonly #firstFrame = new Signal();
   readonly #close = new Signal<VetoableEvent>();
-  readonly #closed = new Signal();
   readonly onFocus = this.focusGained.subscribe;
   readonly onBlur = this.focusLost.subscribe;
   readonly onBoundsChanged = this.#boundsChanged.subscribe;
   readonly onFirstFrame = this.#firstFrame.subscribe;
   readonly onClose = this.#close.subscribe;
-  readonly onClosed = this.#closed.subscribe;
+  readonly onClosed = this.gone.subscribe;
   #normalBounds: Bounds;
   #state: 'normal' | 'minimized' | 'maximized' = 'normal';
   #visible: boolean;
@@ -190,7 +191,6 @@ export class FakeWindow implements AppWindow {
     if (this.isDestroyed()) return;
     this.contents.destroyed();
     this.#windows.closed(this);
-    this.#closed.emit();
   }
 
   #place(state: 'normal' | 'minimized' | 'maximized', bounds = this.#normalBounds): void {
@@ -284,6 +284,8 @@ export class FakePageContents implements PageContents {
   }
 
   load(): void {
+    // A new document knows nothing of what the last one subscribed to.
+    if (this.#state !== 'loading') this.#events.clear();
     this.#state = 'loading';
     queueMicrotask(() => {
       if (this.#state !== 'loading') return;

@@ -69,7 +69,12 @@ export class DevToolsConnection {
 
   #take({ id, method, params, result, error, sessionId }: Message): void {
     if (id === undefined) {
-      this.#sessions.get(sessionId)?.dispatch(method as keyof Events, params as Events[keyof Events]);
+      try {
+        this.#sessions.get(sessionId)?.dispatch(method as keyof Events, params as Events[keyof Events]);
+      } catch (error) {
+        // A listener's mistake must not cost the messages behind this one.
+        setImmediate(() => { throw error; });
+      }
       if (method === 'Target.detachedFromTarget') this.#sessions.delete((params as Events['Target.detachedFromTarget']).sessionId);
       return;
     }

@@ -76,7 +76,7 @@ export class LoopbackServer {
       }));
       // The address is the secret: only the app's own pages are ever sent there.
       response.writeHead(answer.status, { ...Object.fromEntries(answer.headers), 'access-control-allow-origin': '*' });
-      if (answer.body) await pipeline(Readable.fromWeb(answer.body), response);
+      if (answer.body) await pipeline(Readable.from(answer.body), response);
       else response.end();
     } catch {
       // The page gave up, or the file ended early: a cut connection tells the page as much as can be told.

@@ -14,7 +14,7 @@ export class PageChannel {
 
   constructor(session: DevToolsSession, contextId: number, loopback: LoopbackServer, deliver: (message: FromPage) => void) {
     this.#session = session;
-    this.#inbox = new OrderedInbox(message => deliver(message as FromPage));
+    this.#inbox = new OrderedInbox(message => deliver(message as FromPage), setImmediate);
     this.#sideRoad = new SideRoad(loopback, address => this.post({ kind: 'side-road', address }), frame => this.#inbox.frame(frame));
     this.#receiver = session.send('Runtime.evaluate', { contextId, expression: TAKE_RECEIVER }).then(({ result }) => result.objectId ?? '');
     this.#receiver.catch(() => {});

@@ -26,17 +26,17 @@ export class ChromiumWindow implements AppWindow {
   readonly options: WindowOptions;
   readonly focusGained = new Signal();
   readonly focusLost = new Signal();
+  readonly gone = new Signal();
   readonly #owner: WindowOwner;
   readonly #boundsChanged = new Signal<Bounds>();
   readonly #firstFrame = new Signal();
   readonly #close = new Signal<VetoableEvent>();
-  readonly #closed = new Signal();
   readonly onFocus = this.focusGained.subscribe;
   readonly onBlur = this.focusLost.subscribe;
   readonly onBoundsChanged = this.#boundsChanged.subscribe;
   readonly onFirstFrame = this.#firstFrame.subscribe;
   readonly onClose = this.#close.subscribe;
-  readonly onClosed = this.#closed.subscribe;
+  readonly onClosed = this.gone.subscribe;
 
   #host = Promise.withResolvers<WindowHost>();
   #shown: WindowHost | undefined;
@@ -107,7 +107,6 @@ export class ChromiumWindow implements AppWindow {
     this.#destroyed = true;
     this.contents.destroyed();
     this.#owner.closed(this);
-    this.#closed.emit();
   }
 
   async attach(host: WindowHost): Promise<void> {

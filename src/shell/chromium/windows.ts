@@ -88,6 +88,7 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
   closed(window: ChromiumWindow): void {
     this.#windows.splice(this.#windows.indexOf(window), 1);
     if (this.#focused === window) this.#setFocused(this.#desktop.reportsFocus ? null : this.#windows.at(-1) ?? null);
+    window.gone.emit();
     if (!this.#windows.length) this.#allClosed.emit();
   }
 

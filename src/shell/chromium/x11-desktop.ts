@@ -1,5 +1,5 @@
-import x11, { type XClient, type XDisplay, type XEvent } from 'x11';
 import type { Bounds, WindowOptions } from '../windows.ts';
+import { x11, type XClient, type XDisplay, type XEvent } from './x11-client.ts';
 import type { Desktop, DesktopWindow, NewDesktopWindow } from './desktop.ts';
 
 const REPLACE = 0;
@@ -18,8 +18,8 @@ export class X11Desktop implements Desktop {
   readonly #root: number;
   readonly #windowClass: string;
   readonly #windows = new Map<number, X11Window>();
-  /** Top-level windows of any program that were created while one of ours was being opened; true once shown. */
-  #created = new Map<number, boolean>();
+  /** Top-level windows of any program that were created while one of ours was being opened, with what befell them since. */
+  readonly #created = new Map<number, XEvent[]>();
   #turn: Promise<unknown> = Promise.resolve();
 
   private constructor({ client, screen: [screen] }: XDisplay, windowClass: string) {
@@ -56,7 +56,7 @@ export class X11Desktop implements Desktop {
       const id = await this.#findNewest();
       const desktop = new X11Window(id, this.#client, options);
       this.#windows.set(id, desktop);
-      if (this.#created.get(id)) desktop.take({ name: 'MapNotify', wid: id });
+      for (const event of this.#created.get(id) ?? []) desktop.take(event);
       await this.#decorate(id, options.options);
       return { page, desktop };
     } finally {
@@ -67,11 +67,12 @@ export class X11Desktop implements Desktop {
   #take(event: XEvent): void {
     const { name, wid, overrideRedirect } = event;
     if (name === 'CreateNotify' && !overrideRedirect) {
-      this.#created.set(wid, false);
+      this.#created.set(wid, []);
       this.#client.ChangeWindowAttributes(wid, { eventMask: x11.eventMask.StructureNotify | x11.eventMask.FocusChange });
     }
-    if (name === 'MapNotify' && this.#created.has(wid)) this.#created.set(wid, true);
-    this.#windows.get(wid)?.take(event);
+    const window = this.#windows.get(wid);
+    if (window) window.take(event);
+    else this.#created.get(wid)?.push(event);
     if (name === 'DestroyNotify') this.#windows.delete(wid);
   }
 

@@ -1,0 +1,48 @@
+import { createRequire } from 'node:module';
+
+/** The part of the X11 client that the shell uses; the package has no types of its own. */
+export const x11 = createRequire(import.meta.url)('x11') as X11;
+
+export interface XEvent {
+  readonly name: string;
+  readonly wid: number;
+  readonly overrideRedirect?: boolean;
+  /** Of focus events. */
+  readonly detail?: number;
+  readonly mode?: number;
+}
+
+export interface ClientMessage {
+  readonly type: number;
+  readonly seq: number;
+  readonly format: 32;
+  readonly wid: number;
+  readonly message_type: number;
+  readonly data: readonly number[];
+}
+
+type Answer<T> = (error: Error | null, result: T) => void;
+
+export interface XClient {
+  on(name: 'event', listener: (event: XEvent) => void): void;
+  on(name: 'error' | 'end', listener: (error?: Error) => void): void;
+  InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
+  GetProperty(remove: 0 | 1, window: number, name: number, type: number, offset: number, length: number, answer: Answer<{ readonly data: Buffer }>): void;
+  ChangeProperty(mode: 0, window: number, name: number, type: number, units: 8 | 32, data: readonly number[]): void;
+  ChangeWindowAttributes(window: number, attributes: { readonly eventMask: number }): void;
+  SendEvent(window: number, propagate: 0 | 1, eventMask: number, event: ClientMessage): void;
+  MapWindow(window: number): void;
+  UnmapWindow(window: number): void;
+  close(): void;
+}
+
+export interface XDisplay {
+  readonly client: XClient;
+  readonly screen: readonly { readonly root: number; readonly pixel_width: number; readonly pixel_height: number }[];
+}
+
+interface X11 {
+  readonly eventMask: Readonly<Record<'SubstructureNotify' | 'SubstructureRedirect' | 'StructureNotify' | 'FocusChange', number>>;
+  readonly eventTypes: { readonly ClientMessage: number };
+  createClient(options: { readonly display: string }, ready: Answer<XDisplay>): XClient;
+}

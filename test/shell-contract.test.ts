@@ -1,0 +1,268 @@
+import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { Bounds, NavigationEvent } from '../src/shell/index.ts';
+import { startChromium, startFake, type Subject } from './shell-subjects.ts';
+import { TestDesktop } from './test-desktop.ts';
+
+describe('a shell in memory', () => describeShell(startFake));
+describe('a shell on Chromium, off screen', () => describeShell(() => startChromium()));
+
+describe.skipIf(!TestDesktop.isAvailable())('a shell on Chromium, in real windows (needs Xvfb, openbox and xdotool)', () => {
+  let desktop: TestDesktop;
+  beforeAll(async () => { desktop = await TestDesktop.start(); });
+  afterAll(() => desktop.stop());
+
+  describeShell(() => startChromium(desktop.display), subject => {
+    test('the desktop can close a window, unless somebody objects', async () => {
+      const { window } = await subject().open();
+      let asked = 0;
+      window.onClose(event => { if (++asked < 3) event.preventDefault(); });
+      for (const count of [1, 2, 3]) {
+        await expect.poll(() => window.isFocused()).toBe(true);
+        desktop.xdotool('key', 'alt+F4');
+        await expect.poll(() => asked).toBe(count);
+      }
+      expect(window.isDestroyed()).toBe(true);
+      await expect.poll(() => desktop.visible('ShellTest')).toEqual([]);
+    });
+
+    test('a hidden window paints and cannot be seen until it is shown', async () => {
+      const { shell, pages } = subject();
+      const window = shell.windows.create({ url: pathToFileURL(join(pages, 'index.html')).href, width: 500, height: 400, show: false });
+      await new Promise<void>(resolve => { window.onFirstFrame(resolve); });
+      await expect.poll(() => desktop.visible('ShellTest')).toEqual([]);
+      window.show();
+      await expect.poll(() => desktop.visible('ShellTest')).toHaveLength(1);
+      window.hide();
+      await expect.poll(() => desktop.visible('ShellTest')).toEqual([]);
+      window.destroy();
+    });
+
+    test('keys reach the program first, and never the browser', async () => {
+      const page = await subject().open();
+      const { window } = page;
+      const keys: string[] = [];
+      window.contents.onKey(({ type, key, control, withheld }) => {
+        if (type === 'keyDown' && key.length === 1) keys.push(`${control ? 'ctrl+' : ''}${key}${withheld ? ' withheld' : ''}`);
+      });
+      window.contents.withholdKeys([{ key: 'W', control: true }]);
+      await expect.poll(() => window.isFocused()).toBe(true);
+      for (const key of ['a', 'ctrl+t', 'ctrl+w', 'ctrl+n', 'ctrl+p', 'ctrl+r', 'b']) desktop.xdotool('key', key);
+      await expect.poll(() => keys).toEqual(['a', 'ctrl+t', 'ctrl+w withheld', 'ctrl+n', 'ctrl+p', 'ctrl+r', 'b']);
+      expect(await page.do('keys')).toEqual(['a', 't', 'n', 'p', 'r', 'b']);
+      expect(await page.do('text')).toBe('ab');
+      expect(desktop.visible('ShellTest')).toHaveLength(1);
+      window.destroy();
+    });
+  });
+});
+
+function describeShell(start: () => Subject | Promise<Subject>, further?: (subject: () => Subject) => void): void {
+  let subject: Subject;
+  beforeAll(async () => {
+    subject = await start();
+    await subject.shell.app.start();
+  });
+  afterAll(() => subject.stop());
+  further?.(() => subject);
+
+  test('carries every kind of value both ways, and failures as sentences', async () => {
+    const { shell: { ipc } } = subject;
+    const page = await subject.open({ pageArguments: ['--tdl-build-environment=dev'] });
+    ipc.handle('echo', (event, value) => ({ value, url: event.senderFrame?.url, parent: event.senderFrame?.parent, same: event.sender === page.window.contents }));
+    class Point { readonly x = 1; get double(): number { return this.x * 2; } }
+    const values: [unknown, unknown?][] = [
+      [undefined], [null], [{ a: undefined, b: null }], [[Number.NaN, Infinity, -Infinity, -0]], [new Date(5)], [new Map([[1, new Set(['é\ud83d\ude00'])]])],
+      [new Uint8Array([1, 2, 3])], [Buffer.from('abc').subarray(1), new Uint8Array([98, 99])], [new Uint8Array(3_000_000).fill(7)], ['x'.repeat(600_000)],
+      [new Point(), { x: 1 }],
+    ];
+    for (const [value, expected = value] of values) {
+      expect(await page.do('invoke', 'echo', value)).toEqual({ value: expected, url: page.window.contents.getURL(), parent: null, same: true });
+    }
+    expect(page.window.contents.getURL()).toBe(pathToFileURL(join(subject.pages, 'index.html')).href);
+    expect(await page.do('arguments')).toEqual(['--tdl-build-environment=dev']);
+
+    ipc.handle('fail', () => { throw new TypeError('Project ID is required'); });
+    ipc.handle('uncloneable', () => () => 1);
+    await expect(page.do('invoke', 'fail')).rejects.toThrow('Project ID is required');
+    await expect(page.do('invoke', 'uncloneable')).rejects.toThrow('function');
+    expect(() => ipc.handle('fail', () => 1)).toThrow('already has a handler');
+    ipc.removeHandler('fail');
+    await expect(page.do('invoke', 'fail')).rejects.toThrow('no handler');
+    ipc.handle('fail', () => 'works again');
+    expect(await page.do('invoke', 'fail')).toBe('works again');
+    page.window.destroy();
+  });
+
+  test('keeps replies and events of one page in the order in which they were sent, whatever their size', async () => {
+    const { shell: { ipc } } = subject;
+    const page = await subject.open();
+    const { contents } = page.window;
+    ipc.handle('create', () => {
+      void nextTurn().then(() => contents.send('note', 'updated'));
+      // A reply this large takes another road than the event behind it.
+      return 'x'.repeat(400_000);
+    });
+    await page.do('noteReply', 'create');
+    await nextTurn();
+    expect(await page.do('notes')).toEqual([['x'.repeat(400_000)], ['updated']]);
+    const sizes = Array.from({ length: 60 }, (_, index) => (index % 3 ? 10 : 200_000 * (index % 5)));
+    sizes.forEach((size, index) => contents.send('note', index, new Uint8Array(size)));
+    const notes = await page.do('notes') as [number, Uint8Array][];
+    expect(notes.map(([index, bytes]) => [index, bytes.length])).toEqual(sizes.map((size, index) => [index, size]));
+    expect(() => contents.send('note', () => 1)).toThrow('function');
+    page.window.destroy();
+  });
+
+  test('drops events to a page that loads, crashed or closed, and reaches the next document', async () => {
+    const page = await subject.open();
+    const { contents } = page.window;
+    contents.reload();
+    expect(contents.isLoadingMainFrame()).toBe(true);
+    contents.send('note', 'lost');
+    await page.listening();
+    contents.send('note', 'seen');
+    expect(await page.do('notes')).toEqual([['seen']]);
+
+    const gone = new Promise(resolve => contents.onGone(resolve));
+    contents.forceCrash();
+    expect(await gone).toMatchObject({ reason: 'crashed' });
+    expect(contents.isCrashed()).toBe(true);
+    contents.send('note', 'lost');
+    contents.reload();
+    await page.listening();
+    expect(await page.do('notes')).toEqual([]);
+
+    page.window.destroy();
+    expect(contents.isDestroyed()).toBe(true);
+    contents.send('note', 'lost');
+    expect(() => contents.reload()).toThrow('destroyed');
+  });
+
+  test('asks before the page leaves for another document, and opens no window by itself', async () => {
+    const page = await subject.open();
+    const { contents } = page.window;
+    const asked: string[] = [];
+    const opened: string[] = [];
+    let refuse = true;
+    contents.onNavigate((event: NavigationEvent) => {
+      asked.push(event.url);
+      if (refuse) event.preventDefault();
+    });
+    contents.onOpenWindow(url => opened.push(url));
+    const other = `${pathToFileURL(join(subject.pages, 'index.html')).href}?theme=dark`;
+    const toPage = (url: string): string => (contents.constructor.name.startsWith('Fake') ? url : url.replace(pathToFileURL(subject.pages).href, 'https://app.reroruv.invalid'));
+
+    await page.do('go', 'https://example.invalid/');
+    await expect.poll(() => asked).toEqual(['https://example.invalid/']);
+    refuse = false;
+    await page.do('go', 'https://example.invalid/again');
+    await expect.poll(() => asked.length).toBe(2);
+    expect(await page.do('openWindow', 'https://example.invalid/new')).toBeUndefined();
+    await expect.poll(() => opened).toEqual(['https://example.invalid/new']);
+    expect(subject.shell.windows.all()).toHaveLength(1);
+
+    const next = page.listening();
+    await page.do('go', toPage(other)).catch(() => {});
+    await next;
+    expect(contents.getURL()).toBe(other);
+    page.window.destroy();
+  });
+
+  test('places windows, remembers their normal bounds and tells who has the focus', async () => {
+    const { windows } = subject.shell;
+    const first = (await subject.open({ x: 40, y: 50, width: 700, height: 500 })).window;
+    const second = (await subject.open({ show: false })).window;
+    const seen: Bounds[] = [];
+    first.onBoundsChanged(bounds => seen.push(bounds));
+    expect(windows.all()).toEqual([first, second]);
+    expect([first.isVisible(), second.isVisible()]).toEqual([true, false]);
+    await expect.poll(() => windows.focused()).toBe(first);
+
+    first.setBounds({ x: 60, width: 640 });
+    await expect.poll(() => first.getBounds()).toMatchObject({ x: 60, width: 640, height: 500 });
+    const normal = first.getBounds();
+    first.maximize();
+    await expect.poll(() => first.isMaximized()).toBe(true);
+    expect(first.getNormalBounds()).toEqual(normal);
+    first.restore();
+    await expect.poll(() => first.isMaximized()).toBe(false);
+    first.minimize();
+    await expect.poll(() => first.isMinimized()).toBe(true);
+    first.restore();
+    await expect.poll(() => first.isMinimized()).toBe(false);
+    await expect.poll(() => first.getBounds()).toEqual(normal);
+    expect(seen.length).toBeGreaterThanOrEqual(5);
+
+    second.show();
+    await expect.poll(() => windows.focused()).toBe(second);
+    second.destroy();
+    first.destroy();
+  });
+
+  test('closes a window only when nobody objects, and tells when the last one has gone', async () => {
+    const { app, windows } = subject.shell;
+    const { window } = await subject.open();
+    const events: string[] = [];
+    let refuse = true;
+    window.onClose(event => {
+      events.push('close');
+      if (refuse) event.preventDefault();
+    });
+    window.onClosed(() => events.push('closed'));
+    const stop = app.onWindowAllClosed(() => events.push('none left'));
+    window.close();
+    expect(window.isDestroyed()).toBe(false);
+    refuse = false;
+    window.close();
+    expect(events).toEqual(['close', 'close', 'closed', 'none left']);
+    expect([window.isDestroyed(), windows.all()]).toEqual([true, []]);
+
+    const other = (await subject.open()).window;
+    other.onClose(() => events.push('must not be asked'));
+    other.destroy();
+    expect(events.slice(4)).toEqual(['none left']);
+    stop();
+  });
+
+  test('brings the windows back after the browser was lost', async () => {
+    const { app } = subject.shell;
+    const page = await subject.open({ x: 70, y: 80 });
+    const bounds = page.window.getNormalBounds();
+    const lost = new Promise(resolve => app.onBrowserLost(resolve));
+    const back = page.listening();
+    subject.loseBrowser();
+    expect(await lost).toMatchObject({ recovered: true, reason: expect.stringContaining('SIGKILL') as string });
+    await back;
+    page.window.contents.send('note', 'here again');
+    expect(await page.do('notes')).toEqual([['here again']]);
+    expect(page.window.getNormalBounds()).toEqual(bounds);
+    page.window.destroy();
+  });
+
+  test('quits only when neither a listener nor a window objects, and asks anew each time', async () => {
+    const { app } = subject.shell;
+    const { window } = await subject.open();
+    const asked: string[] = [];
+    let objector: 'listener' | 'window' | null = 'listener';
+    app.onBeforeQuit(event => {
+      asked.push('listener');
+      if (objector === 'listener') event.preventDefault();
+    });
+    window.onClose(event => {
+      asked.push('window');
+      if (objector === 'window') event.preventDefault();
+    });
+    app.quit();
+    objector = 'window';
+    app.quit();
+    expect(asked).toEqual(['listener', 'listener', 'window']);
+    expect(window.isDestroyed()).toBe(false);
+    objector = null;
+    app.quit();
+    await expect.poll(() => subject.exits).toEqual([0]);
+    expect(window.isDestroyed()).toBe(true);
+  });
+}
