@@ -26,23 +26,22 @@ afterAll(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-class ListingDriver extends ScriptedDriver {
-  models: string[] | Error = ['one'];
-  delay: Promise<unknown> = Promise.resolve();
-  fingerprint: string | null = null;
-  listings = 0;
-
-  override async listProviders(): Promise<never[]> {
-    this.listings += 1;
-    const listed = this.models;
-    await this.delay;
-    if (listed instanceof Error) throw listed;
-    return [catalog(this.id, ...listed)] as never[];
-  }
-
-  async providerCatalogFingerprint(): Promise<string | null> {
-    return this.fingerprint;
-  }
+/** A harness whose list of models the test decides on. */
+function listing(id: string) {
+  const harness = {
+    models: ['one'], failure: '', delay: Promise.resolve(), fingerprint: '', listings: 0,
+    driver: Object.assign(new ScriptedDriver({ id }), {
+      async listProviders(): Promise<ProviderCatalog[]> {
+        harness.listings += 1;
+        const { models, failure } = harness;
+        await harness.delay;
+        if (failure) throw new Error(failure);
+        return [catalog(id, ...models)];
+      },
+      providerCatalogFingerprint: async () => harness.fingerprint || null,
+    }),
+  };
+  return harness;
 }
 
 function catalog(harnessId: string, ...models: string[]): ProviderCatalog {
@@ -51,13 +50,13 @@ function catalog(harnessId: string, ...models: string[]): ProviderCatalog {
 
 const shown = (catalogs: readonly ProviderCatalog[]) => catalogs.map(({ harnessId, models }) => `${harnessId}: ${models.map(({ id }) => id).join(' ')}`);
 
-async function start(...drivers: ListingDriver[]) {
-  const started = await testEngine(drivers);
+async function start(...harnesses: ReturnType<typeof listing>[]) {
+  const started = await testEngine(harnesses.map(({ driver }) => driver));
   return { ...started, catalogs: started.engine.units['providers-catalog'], [Symbol.asyncDispose]: () => started[Symbol.asyncDispose]() };
 }
 
 test('installed harnesses list their models once an hour, and the next start has them without asking', async () => {
-  const [codex, missing] = [new ListingDriver({ id: 'codex' }), new ListingDriver({ id: 'cline' })];
+  const [codex, missing] = [listing('codex'), listing('cline')];
   await using first = await start(codex, missing);
   expect(await first.catalogs.listProviderSnapshot(TEST_PROJECT)).toEqual([]);
   expect(shown(await first.catalogs.listProviders(TEST_PROJECT))).toEqual(['codex: one']);
@@ -65,7 +64,7 @@ test('installed harnesses list their models once an hour, and the next start has
   expect([codex.listings, missing.listings]).toEqual([1, 0]);
 
   await vi.waitFor(async () => expect(await first.engine.storage.read('provider-catalog.json')).toMatchObject({ schemaVersion: 4 }));
-  const again = new ListingDriver({ id: 'codex' });
+  const again = listing('codex');
   await using second = await start(again);
   await second.engine.storage.write('provider-catalog.json', await first.engine.storage.read('provider-catalog.json'));
   expect(shown(await second.catalogs.listProviderSnapshot(TEST_PROJECT))).toEqual(['codex: one']);
@@ -77,18 +76,18 @@ test('installed harnesses list their models once an hour, and the next start has
 });
 
 test('a slow harness keeps nobody waiting, and its models follow', async () => {
-  const [codex, claude] = [new ListingDriver({ id: 'codex' }), new ListingDriver({ id: 'claude-code' })];
+  const [codex, claude] = [listing('codex'), listing('claude-code')];
   const { promise, resolve } = Promise.withResolvers<void>();
   claude.delay = promise;
   await using engine = await start(claude, codex);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const listing = engine.catalogs.listProviders(TEST_PROJECT);
+  const listed = engine.catalogs.listProviders(TEST_PROJECT);
   await vi.waitFor(async () => {
     await vi.advanceTimersByTimeAsync(CATALOG_DRIVER_BUDGET_MS);
     expect(engine.engine.state.sharedProviderCatalog).not.toBeNull();
   });
   vi.useRealTimers();
-  expect(shown(await listing)).toEqual(['codex: one']);
+  expect(shown(await listed)).toEqual(['codex: one']);
   resolve();
   await vi.waitFor(() => expect(engine.events).toHaveLength(1));
   expect(engine.events[0]).toMatchObject({ type: 'providerCatalog.updated', projectId: TEST_PROJECT });
@@ -97,15 +96,15 @@ test('a slow harness keeps nobody waiting, and its models follow', async () => {
 });
 
 test('a harness that fails to answer keeps the models it had', async () => {
-  const codex = new ListingDriver({ id: 'codex' });
+  const codex = listing('codex');
   await using engine = await start(codex);
   await engine.catalogs.listProviders(TEST_PROJECT);
-  codex.models = new Error('Out of order');
+  codex.failure = 'Out of order';
   expect(shown(await engine.catalogs.refreshProviderCatalog(TEST_PROJECT))).toEqual(['codex: one']);
 });
 
 test('what changed while harnesses were asked is not missed', async () => {
-  const codex = new ListingDriver({ id: 'codex' });
+  const codex = listing('codex');
   await using engine = await start(codex);
   await engine.catalogs.listProviders(TEST_PROJECT);
   await engine.catalogs.listProviders('other');
@@ -126,7 +125,7 @@ test('what changed while harnesses were asked is not missed', async () => {
 });
 
 test('models are listed anew when their sources changed since they were first seen', async () => {
-  const codex = new ListingDriver({ id: 'codex' });
+  const codex = listing('codex');
   codex.fingerprint = 'a';
   await using engine = await start(codex);
   await engine.catalogs.listProviders(TEST_PROJECT);
