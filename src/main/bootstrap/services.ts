@@ -30,6 +30,7 @@ import { deleteProjectCascade } from '../workspaces/project-deletion.ts';
 import { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
 import { bootDataGate } from './boot-gate.ts';
 import type { BootstrapState } from './boot-state.ts';
+import { createChatEngine } from './conversation-services.ts';
 import type { ActiveThreadProject } from './quit.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import { trackStartupStep } from './startup-telemetry.ts';
@@ -74,6 +75,11 @@ export function createServices({ shell, root, pipeline }: ServiceOptions): Servi
   pipeline.add('services', 'thread drafts', () => threadManager.flushDraftWrites());
   const threadCreation = new ThreadCreationCoordinator(Logger);
 
+  const projectFilesService = new ProjectFilesService({ projects: projectManager, backgroundIo });
+  const chatEngine = createChatEngine({
+    windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, pipeline,
+  });
+
   const validator = new PrivilegedIpcValidator({
     navigationTargets: appRendererNavigationTargets({ pagesDirectory: shell.app.paths.pages, shippedBuild: !isUnpackagedLaunch() }),
     scopes: createPathScopes({ configRoot: root, projectManager, getScopeRootPath, scopeManager }),
@@ -91,12 +97,13 @@ export function createServices({ shell, root, pipeline }: ServiceOptions): Servi
   pipeline.add('services', 'space reclaimer', () => reclaimer.stop());
   const openWith = new OpenWithService();
 
-  const projectFilesService = new ProjectFilesService({ projects: projectManager, backgroundIo });
+  chatEngine.units['lifecycle-boot'].registerChannels(gatedIpc);
   const providerConnection = new ProviderConnectionService({ windows: shell.windows, snapshot: database, readSignIn: readSignInStatus });
   providerConnection.register(gatedIpc);
   registerIpcHandlers({
     ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, privilegedIpc: validator,
-    settingsFollowers: { windows: shell.windows },
+    settingsFollowers: { windows: shell.windows, chatEngine },
+    conversations: chatEngine.units['messages-load'],
     projectManager, projectDeletion, projectFilesService, scopeManager, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
     threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
     threadBranches: new ThreadBranchSettler({

@@ -5,6 +5,7 @@ import { registerScopeHandlers } from './handlers/scope-handlers.ts';
 import { registerSystemHandlers } from './handlers/system-handlers.ts';
 import { registerThreadHandlers } from './handlers/thread-handlers.ts';
 import { registerThreadHydrationHandlers } from './handlers/thread-hydration-handlers.ts';
+import { registerThreadStreamHandlers } from './handlers/thread-stream-handlers.ts';
 
 /** In the order of registration. Each family names the collaborators it uses; the context holds what any of them names. */
 const HANDLER_FAMILIES = [
@@ -15,6 +16,7 @@ const HANDLER_FAMILIES = [
   registerFileHandlers,
   registerThreadHydrationHandlers,
   registerThreadHandlers,
+  registerThreadStreamHandlers,
 ] as const;
 
 type Joined<Context> = (Context extends unknown ? (context: Context) => void : never) extends (context: infer All) => void ? All : never;

@@ -1,0 +1,48 @@
+import type { Windows } from '../../shell/index.ts';
+import { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
+import { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import { PromptAssembler } from '../chat/prompt-assembler/prompt-assembler.ts';
+import type { Database } from '../database/database.ts';
+import { ClaudeCodeDriver } from '../drivers/claude-code/claude-code-driver.ts';
+import type { ProjectFilesService } from '../editor/project-files-service.ts';
+import type { ProjectManager } from '../engines/project-manager.ts';
+import type { ThreadCreationCoordinator } from '../engines/thread-creation-coordinator.ts';
+import type { ThreadManager } from '../engines/thread-manager.ts';
+import type { StorageEngine } from '../storage/storage-engine.ts';
+import type { BackgroundIo } from '../system/background-io.ts';
+import type { ShutdownPipeline } from './shutdown.ts';
+
+export interface ConversationOptions {
+  windows: Windows;
+  storage: StorageEngine;
+  database: Database;
+  backgroundIo: BackgroundIo;
+  projectManager: ProjectManager;
+  projectFilesService: ProjectFilesService;
+  threadManager: ThreadManager;
+  threadCreation: ThreadCreationCoordinator;
+  pipeline: ShutdownPipeline;
+}
+
+/** The conversation engine with the coding agents it drives. */
+export function createChatEngine(options: ConversationOptions): ChatEngine {
+  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, pipeline } = options;
+  const engine = new ChatEngine({
+    storage, database, threadManager, threadCreation,
+    drivers: [new ClaudeCodeDriver(storage)],
+    services: {
+      windows, backgroundIo, projectFilesService,
+      projectManager: {
+        getProject: (projectId) => projectManager.getProject(projectId),
+        listProjects: async () => projectManager.listProjects(),
+      },
+      accountRegistry: new HarnessAccountRegistry(storage),
+      promptAssembler: new PromptAssembler(),
+      accountDriverFactory: (harnessId, environment) => (
+        harnessId === 'claude-code' ? new ClaudeCodeDriver(storage, undefined, undefined, environment) : undefined
+      ),
+    },
+  });
+  pipeline.add('sessions', 'conversations', () => engine.dispose());
+  return engine;
+}
