@@ -73,7 +73,6 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     }
     request.settings = validateThreadSettings(request.settings);
     validateBoundedString(request.text, 'Prompt', 0, MAX_PROMPT_LENGTH);
-    request.projectReferences = await host.units.turns.validateProjectReferences(projectId, request.projectReferences);
     const thread = await requireActiveThread(host, projectId, threadId);
     if (origin === 'user') await this.#showWorking(thread, request.settings);
 

@@ -1,8 +1,11 @@
+import type { AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { SubagentPart } from '../../../lib/types/agent-message.ts';
-import type { AgentDriver } from '../../../lib/types/driver.ts';
+import type { AgentDriver, ModelCandidate } from '../../../lib/types/driver.ts';
+import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
+import { activateBankedReset } from './account-reset.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { continuationRequestPrompt, pendingContinuationRequest } from './continuation-request.ts';
 import type { ContinuationRequest } from './continuation-request.ts';
@@ -110,6 +113,19 @@ export class ChatEngineTurns extends EngineUnit {
 
   validateProjectReferences(projectId: string, references: unknown, scopeBucketId?: string): Promise<ProjectPromptReference[]> {
     return validateProjectReferences(this.host, projectId, references, scopeBucketId);
+  }
+
+  activateBankedReset(projectId: string, threadId: string): Promise<AccountUsageTelemetry | null> {
+    return activateBankedReset(this.host, projectId, threadId);
+  }
+
+  /** A model to ask a harness about its tools with. Known lists answer without starting it. */
+  async resolveDriverDefaultModel(driverId: string, projectPath: string, projectId: string, force = false): Promise<Partial<ModelCandidate>> {
+    const { state, units, drivers } = this.host;
+    const known = force ? [] : state.sharedProviderCatalog?.catalogs ?? await units['providers-catalog'].listProviderSnapshot(projectId);
+    const usable = (catalogs: readonly ProviderCatalog[]) => catalogs.find(({ models }) => models.length > 0);
+    const catalog = usable(known.filter(({ harnessId }) => harnessId === driverId)) ?? usable(await drivers.get(driverId)?.listProviders(projectPath) ?? []);
+    return { providerId: catalog?.id, modelId: catalog?.models[0]?.id };
   }
 
   /** Every driver the engine holds. */

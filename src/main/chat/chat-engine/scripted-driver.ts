@@ -1,7 +1,8 @@
-import type { AgentEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver, CheapModelResult, DriverCapabilities, ParkedSession, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 
 /** What a harness does with one prompt. A script may break every promise a driver makes. */
 export type TurnScript = (turn: ScriptedTurn) => void | Promise<void>;
@@ -132,8 +133,8 @@ export class ScriptedDriver implements AgentDriver {
 
   async ensureReady(): Promise<void> {}
   async sendHeartbeatPing(): Promise<void> {}
-  async listProviders(): Promise<[]> { return []; }
-  async listPendingQuestions(): Promise<[]> { return []; }
+  async listProviders(): Promise<ProviderCatalog[]> { return []; }
+  async listPendingQuestions(): Promise<QuestionRequest[]> { return []; }
   dispose(): void {}
 }
 
@@ -243,10 +244,21 @@ export class ScriptedTurn {
     this.emit({ type: 'session.error', sessionId: this.sessionId, error });
   }
 
+  ask(question: string): string {
+    const requestId = `${this.sessionId}-question-${this.#steps += 1}`;
+    this.emit({ type: 'question.asked', sessionId: this.sessionId, requestId, questions: [{ prompt: question, options: ['Yes', 'No'] }] });
+    return requestId;
+  }
+
   /** The turn is over, as a good driver ends it. */
   idle(): void {
     this.release();
     this.emit({ type: 'session.idle', sessionId: this.sessionId });
+  }
+
+  /** The process behind the driver is done, whatever the driver believes. */
+  harnessStops(): void {
+    this.#driver.busySessions.delete(this.sessionId);
   }
 
   /** The driver lets go of the turn without a word. */
@@ -257,7 +269,7 @@ export class ScriptedTurn {
 }
 
 /** A good turn. */
-export function answer(text: string): TurnScript {
+export function answer(text: string): (turn: ScriptedTurn) => void {
   return (turn) => {
     turn.accept();
     turn.complete(turn.say(text));

@@ -41,16 +41,12 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, { dri
   if (parked) host.state.parkedSessionReplay.set(sessionId, { boundary: parked.lastMessageId ?? null, repeat: false });
   // By this mark the driver finds the session again.
   await driver.tagSessionThread?.(projectPath, sessionId, threadId);
-  if (thread.sessionId) await releaseSession(host, thread, thread.sessionId, projectPath);
+  if (thread.sessionId) {
+    void host.units['providers-harness'].releaseOrphanedHarnessSession(
+      projectId, threadId, projectPath, thread.sessionHarnessId ?? driverId, thread.sessionAccountId, thread.sessionId,
+    );
+  }
   return sessionId;
-}
-
-/** The driver keeps it for the day the thread comes back. */
-async function releaseSession(host: ChatEngine, thread: Thread, sessionId: string, projectPath: string): Promise<void> {
-  const driver = host.units['turns-dispatch'].driverForRuntime(thread.sessionHarnessId ?? '', thread.sessionAccountId);
-  await driver?.parkThreadSession?.(projectPath, thread.id, sessionId)
-    .catch((error: unknown) => host.log.dev('Parking a harness session failed:', { threadId: thread.id, sessionId }, error));
-  host.units['turns-sessions'].retireSessionState(sessionId);
 }
 
 async function requireThread(host: ChatEngine, projectId: string, threadId: string): Promise<Thread> {

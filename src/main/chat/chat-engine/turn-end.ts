@@ -79,7 +79,7 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
 
   const messages = await keepTranscript(turn);
   const answer = messages.findLast(({ role }) => role === 'assistant');
-  if (units['turns-sessions'].sessionAwaitsUserInput(sessionId) && !stopped) {
+  if (!stopped && waitsOnUser(turn, messages)) {
     // The answer goes on with the same turn, so its checkpoint stays open.
     recordUsage(turn, thread, messages);
     return undefined;
@@ -95,6 +95,15 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   await closeCheckpoint(turn);
   recordUsage(turn, thread, messages);
   return { followUp };
+}
+
+/** A question that the user left open to write something new belongs to an earlier turn. */
+function waitsOnUser({ host, record: { sessionId, threadId }, userMessageId }: EndingTurn, messages: readonly AgentMessage[]): boolean {
+  const startedAt = messages.find(({ id }) => id === userMessageId)?.createdAt ?? 0;
+  const isOfSideChat = (id: string) => host.sessionRegistry.get(id)?.ephemeral === true;
+  return [...host.pendingQuestions.values()].some(({ request }) => (
+    request.threadId === threadId && request.createdAt >= startedAt && !isOfSideChat(request.sessionId)
+  )) || [...host.state.pendingPermissions.values()].some(({ request }) => request.sessionId === sessionId);
 }
 
 /** The only writer of a turn's transcript. Answers the turn's messages; without its harness the stream log stands in. */
