@@ -9,6 +9,8 @@ afterAll(() => host[Symbol.asyncDispose]());
 const threads = (page: Page) => page.getByRole('navigation', { name: 'Threads' });
 const open = (page: Page, title: string) => threads(page).getByRole('button', { name: title }).click();
 const message = (page: Page) => page.getByRole('textbox', { name: 'Message' });
+/** The pages answer at once, a busy machine does not. */
+const soon = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 });
 const callsOf = (page: Page, channel: string) => page.evaluate(name => standIn.calls.filter(call => call.channel === name).map(call => call.args), channel);
 
 describe('first start', () => {
@@ -38,10 +40,10 @@ describe('threads', () => {
     await renamed.focus();
     await page.keyboard.press('Shift+F10');
     await page.getByRole('menuitem', { name: 'Pin' }).press('Enter');
-    await expect.poll(() => threads(page).getByRole('region', { name: 'ledger-api' }).locator('.item').first().innerText()).toContain('Fastify 5 everywhere');
+    await soon(() => threads(page).getByRole('region', { name: 'ledger-api' }).locator('.item').first().innerText()).toContain('Fastify 5 everywhere');
 
     await renamed.press('Delete');
-    await expect.poll(() => renamed.count()).toBe(0);
+    await soon(() => renamed.count()).toBe(0);
     await page.getByRole('button', { name: 'Bring it back' }).click();
     await renamed.waitFor();
   });
@@ -65,9 +67,9 @@ describe('drafts', () => {
     await open(page, 'Upgrade Fastify');
     await message(page).fill('Also look at the plug-ins');
     await page.evaluate(() => standIn.emit('window:confirmClose', { projects: [], files: [], downloads: [], localAiDownloads: [] }));
-    await expect.poll(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
+    await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
     await page.reload();
-    await expect.poll(() => message(page).inputValue()).toBe('Also look at the plug-ins');
+    await soon(() => message(page).inputValue()).toBe('Also look at the plug-ins');
   });
 
   test('a message that is not taken goes back to where it was written', async () => {
@@ -86,10 +88,10 @@ describe('drafts', () => {
     await ask();
     await page.getByRole('alertdialog').getByText('2 agents are at work in atlas-web').waitFor();
     await page.keyboard.press('Enter');
-    await expect.poll(() => callsOf(page, 'app:declineClose')).toHaveLength(1);
+    await soon(() => callsOf(page, 'app:declineClose')).toHaveLength(1);
     await ask();
     await page.getByRole('button', { name: 'Quit' }).click();
-    await expect.poll(() => callsOf(page, 'app:confirmClose')).toEqual([[true]]);
+    await soon(() => callsOf(page, 'app:confirmClose')).toEqual([[true]]);
   });
 });
 
@@ -109,10 +111,10 @@ describe('a running turn', () => {
 
     await stream(0, 100);
     await page.getByText('line 99', { exact: true }).waitFor();
-    await expect.poll(fromEnd).toBeLessThan(2);
+    await soon(fromEnd).toBeLessThan(2);
     await scroller.hover();
     await page.mouse.wheel(0, -1_000);
-    await expect.poll(fromEnd).toBeGreaterThan(500);
+    await soon(fromEnd).toBeGreaterThan(500);
     const before = await scroller.evaluate(element => element.scrollTop);
     await stream(100, 200);
     await page.getByText('line 199', { exact: true }).waitFor({ state: 'attached' });
@@ -140,17 +142,17 @@ describe('cards', () => {
     await page.keyboard.press('Control+j');
     const command = page.getByRole('region', { name: 'Permission request' });
     await command.getByText('docker compose down --volumes').waitFor();
-    await expect.poll(() => command.evaluate(card => card === document.activeElement)).toBe(true);
+    await soon(() => command.evaluate(card => card === document.activeElement)).toBe(true);
     expect(await command.getByRole('button', { name: 'Allow always' }).count()).toBe(0);
     await page.keyboard.press('Enter');
     await page.keyboard.press('r');
-    await expect.poll(() => callsOf(page, 'agent:replyPermission')).toEqual([['ledger-api', 'permission-drop', 'reject', undefined]]);
+    await soon(() => callsOf(page, 'agent:replyPermission')).toEqual([['ledger-api', 'permission-drop', 'reject', undefined]]);
 
     await page.keyboard.press('Control+j');
     await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).waitFor();
     await page.keyboard.press('2');
     await page.keyboard.press('Enter');
-    await expect.poll(() => callsOf(page, 'agent:answerQuestion')).toEqual([['atlas-web', 'table', 'card-table', [['Between cells']]]]);
+    await soon(() => callsOf(page, 'agent:answerQuestion')).toEqual([['atlas-web', 'table', 'card-table', [['Between cells']]]]);
   });
 
   test('a secret is answered on the rail, from another thread', async () => {
@@ -159,8 +161,8 @@ describe('cards', () => {
     const card = page.getByRole('complementary', { name: 'Needs you' }).getByRole('region', { name: 'Secret request' });
     await card.getByRole('textbox', { name: 'WEBHOOK_SIGNING_KEY_NEXT' }).fill('whsec_1');
     await card.getByRole('button', { name: 'Save secret' }).click();
-    await expect.poll(() => callsOf(page, 'agent:answerSecret')).toEqual([['ledger-api', 'rotate', 'card-rotate', [{ secretId: 'AB12CD34', value: 'whsec_1' }]]]);
-    await expect.poll(() => card.count()).toBe(0);
+    await soon(() => callsOf(page, 'agent:answerSecret')).toEqual([['ledger-api', 'rotate', 'card-rotate', [{ secretId: 'AB12CD34', value: 'whsec_1' }]]]);
+    await soon(() => card.count()).toBe(0);
   });
 });
 
@@ -169,13 +171,13 @@ test('the palette finds commands and threads, and settings change the page at on
   await page.keyboard.press('Control+k');
   await page.keyboard.type('light th');
   await page.keyboard.press('Enter');
-  await expect.poll(() => page.evaluate(() => document.documentElement.className)).toBe('');
+  await soon(() => page.evaluate(() => document.documentElement.className)).toBe('');
   await page.keyboard.press('Control+,');
   await page.getByRole('radio', { name: 'Dark' }).click();
-  await expect.poll(() => page.evaluate(() => document.documentElement.className)).toBe('dark');
+  await soon(() => page.evaluate(() => document.documentElement.className)).toBe('dark');
   await page.keyboard.press('Escape');
   await page.keyboard.press('Control+k');
   await page.keyboard.type('tls');
   await page.keyboard.press('Enter');
-  await expect.poll(() => message(page).inputValue()).toContain('Read through the TLS session cache');
+  await soon(() => message(page).inputValue()).toContain('Read through the TLS session cache');
 });

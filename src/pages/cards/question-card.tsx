@@ -52,7 +52,7 @@ export function QuestionCardView({ card, thread, focus }: { card: PendingQuestio
       {options.length > 0 && (
         <ol className="options" role={question.multiple ? 'group' : 'radiogroup'} aria-label={question.prompt}>
           {options.map((option, index) => (
-            <li key={option.label}>
+            <li key={option.label} role="presentation">
               <button type="button" className="option" role={question.multiple ? 'checkbox' : 'radio'} aria-checked={chosen.includes(option.label)} onClick={() => choose(option.label)}>
                 <kbd>{index < 9 ? index + 1 : ''}</kbd>
                 <span><b>{option.label}</b>{option.recommended && <span className="fact">Recommended</span>}{option.description && <><br />{option.description}</>}<Picture option={option} /></span>

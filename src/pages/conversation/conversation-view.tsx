@@ -48,7 +48,10 @@ function Open({ thread }: { thread: Thread }) {
 
   // Whoever looks at a thread has read it.
   useEffect(() => {
-    if (!thread.read && thread.status !== 'awaiting_approval' && document.hasFocus()) void threads.markRead(thread);
+    const look = () => { if (!thread.read && thread.status !== 'awaiting_approval' && document.hasFocus()) void threads.markRead(thread); };
+    look();
+    addEventListener('focus', look);
+    return () => removeEventListener('focus', look);
   }, [thread, threads]);
   useEffect(() => () => navigation.leave(thread.id), [navigation, thread.id]);
 

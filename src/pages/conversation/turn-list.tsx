@@ -61,7 +61,7 @@ export function TurnList({ turns, thread, conversation, cards, hasOlder, grewAtS
   const busy = isThreadBusyStatus(thread.status);
   const last = turns.length - 1;
   return (
-    <div ref={scroller} className="scroll" onScroll={onScroll} tabIndex={-1}>
+    <div ref={scroller} className="scroll" onScroll={onScroll} role="region" aria-label="Conversation" tabIndex={0}>
       <Virtualizer scrollRef={scroller} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []}>
         {turns.map((turn, index) => (
           <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} running={busy && index === last} leftAt={index === last ? leftAt : null}>

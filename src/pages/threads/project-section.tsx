@@ -72,14 +72,14 @@ function ProjectHead({ project, onRename, onSearch }: { project: Project; onRena
     { label: 'Archive', apart: true, run: () => void workspace.projects.archive(project.id) },
   ];
   return (
-    <h2 data-short={shortName(project.name)} title={project.path || project.name}>
-      <span className="name">{project.name}</span>
+    <div className="project">
+      <h2 data-short={shortName(project.name)} title={project.path || project.name}><span className="name">{project.name}</span></h2>
       <span className="doings">
         <button type="button" className="icon" aria-label={`Search threads in ${project.name}`} onClick={onSearch}><Search className="i" /></button>
         <button type="button" className="icon" aria-label={`New thread in ${project.name}`} onClick={() => void workspace.newThread(project.id)}><Plus className="i" /></button>
         <Menu entries={entries} trigger={<button type="button" className="icon" aria-label={`More for ${project.name}`}><Ellipsis className="i" /></button>} />
       </span>
-    </h2>
+    </div>
   );
 }
 
