@@ -27,6 +27,8 @@ export interface HeldSteer {
   deliverAfterTurn(): Promise<void>;
   /** Removes what the steer left behind. */
   discard(): Promise<void>;
+  /** The one that was held already when this came. */
+  earlier?: HeldSteer | undefined;
 }
 
 export interface ChildSessionOwner {
