@@ -3,6 +3,7 @@ import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PendingQuestion, PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
+import type { AgentSecretService } from '../../utilities/agent-secret-service.ts';
 
 export interface AutoAnswerEntry {
   prompt: string;
@@ -45,6 +46,10 @@ export interface CardServices {
   achievementOwnsDecisions?: (thread: Thread) => boolean | Promise<boolean>;
   /** The app's own tools, which ask for what they need themselves. */
   gatewayToolNames?: ReadonlySet<string>;
+  /** Keeps the secrets that cards collect. */
+  agentSecrets?: Pick<AgentSecretService, 'store' | 'reuse'>;
+  /** Signs the user in to servers of tools. */
+  mcpOAuth?: { cancel(utilityId: string): Promise<void> };
   /** Skill folders that a chat on the harness may read. */
   chatSkillPaths?: (harnessId: string) => readonly string[] | Promise<readonly string[]>;
 }

@@ -27,6 +27,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     this.#registerTurnChannels(ipc);
     this.#registerSessionChannels(ipc);
     this.#registerCardChannels(ipc);
+    this.#registerSecretChannels(ipc);
     this.#registerMessageChannels(ipc);
     this.#registerProviderChannels(ipc);
   }
@@ -127,6 +128,16 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ));
     ipc.handle('agent:updateQuestion', async (_event, projectId, threadId, requestId, index, answers, next) => (
       await questions.updateQuestion(...threadIds(projectId, threadId), requireString(requestId, 'Question request ID'), index, answers, next) ?? null
+    ));
+  }
+
+  #registerSecretChannels(ipc: Ipc): void {
+    const { secrets, 'questions-ask': questions } = this.host.units;
+    ipc.handle('agent:answerSecret', (_event, projectId, threadId, requestId, submissions) => (
+      secrets.answerSecret(...threadIds(projectId, threadId), requireString(requestId, 'Question request ID'), submissions)
+    ));
+    ipc.handle('agent:updateSecretDraft', async (_event, projectId, threadId, requestId, index, draft, next) => (
+      await questions.updateSecretDraft(...threadIds(projectId, threadId), requireString(requestId, 'Question request ID'), index, draft, next) ?? null
     ));
   }
 

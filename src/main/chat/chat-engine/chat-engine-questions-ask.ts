@@ -1,19 +1,21 @@
 import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../lib/driver-errors.ts';
 import type { QuestionAskedEvent, QuestionRequest, QuestionResolution } from '../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
-import type { PendingQuestion, PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
+import type { PendingQuestion, PendingQuestionRequest, SecretDraft } from '../../../lib/types/pending-question.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { validateBoundedInteger, validateBoundedString, validateEntityId, validateStringList } from '../../../lib/validation.ts';
+import { isRecord, validateBoundedInteger, validateBoundedString, validateEntityId, validateStringList } from '../../../lib/validation.ts';
 import { validateQuestionAnswers } from '../../ipc/validation/card-answers.ts';
 import { sideChatOf } from './card-thread.ts';
 import { stopCountdown } from './card-timer.ts';
 import { EngineUnit } from './engine-unit.ts';
+import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
 import { questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from './session-registry.ts';
 
 /** Until the setting is read. */
 const DEFAULT_QUESTION_TIMEOUT_MS = 300_000;
 const MAX_ANSWER_LENGTH = 10_000;
+const MAX_DRAFT_LENGTH = 20_000;
 
 /** Questions of agents and their answers. */
 export class ChatEngineQuestionsAsk extends EngineUnit {
@@ -28,23 +30,24 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
       if (this.#driverOf(card)) await this.deliverAnswer(card, 'answered', recommendedAnswers(card.request.questions));
       return;
     }
-    await this.raiseCard(card);
+    if (await this.raiseCard(card)) this.host.state.notifyDelegatedQuestion?.(card);
   }
 
-  /** Puts a registered card before the user. */
-  async raiseCard(card: PendingQuestion): Promise<void> {
+  /** Puts a registered card before the user; false when it was settled meanwhile. */
+  async raiseCard(card: PendingQuestion): Promise<boolean> {
     const { questions: cards } = this.host.units;
     const timeoutMs = await cards.pendingQuestionTimeoutMs();
-    if (!cards.isCurrent(card) || card.resolving) return;
+    if (!cards.isCurrent(card) || card.resolving) return false;
     const { request } = card;
     card.timeoutMs = timeoutMs;
     request.expiresAt = request.createdAt + timeoutMs;
     cards.schedulePendingQuestion(card);
     if (!sideChatOf(this.host, request.sessionId)) {
       await this.host.threadManager.setStatus(request.projectId, request.threadId, 'awaiting_approval', { read: false });
-      if (!cards.isCurrent(card)) return;
+      if (!cards.isCurrent(card)) return false;
     }
     this.#announce(card);
+    return true;
   }
 
   async answerQuestion(projectId: string, threadId: string, requestId: string, answers: unknown): Promise<void> {
@@ -56,7 +59,10 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     // Whatever was typed there must not reach the conversation or a harness.
     if (isSecretCard(card)) throw new Error('A secret is saved with its own form');
     const valid = validateQuestionAnswers(answers, card.request.questions);
-    if (card.settleMcpSignIn) throw new Error('A sign-in is finished by signing in');
+    if (card.settleMcpSignIn) {
+      const status = valid[0]?.[0] === MCP_SIGNED_IN_ANSWER ? 'signed_in' : 'declined';
+      return this.host.units.questions.resolvePendingQuestion(card, 'answered', valid, async () => card.settleMcpSignIn?.({ status }));
+    }
     if (!card.transferred && !this.#driverOf(card)) throw unavailable(card);
     await this.#persistQuestionAnswer(card, valid);
     await this.deliverAnswer(card, 'answered', valid);
@@ -120,7 +126,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   async updateQuestion(
     projectId: string, threadId: string, requestId: string, questionIndex: unknown, answers: unknown, nextQuestionIndex?: unknown,
   ): Promise<PendingQuestionRequest | undefined> {
-    const card = this.draftCard(projectId, threadId, requestId);
+    const card = this.#draftCard(projectId, threadId, requestId);
     if (!card) return undefined;
     const { request } = card;
     const index = validateQuestionIndex(questionIndex, request);
@@ -131,13 +137,33 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (valid.length > 1 && !request.questions[index]?.multiple) throw new TypeError(`${label} allows exactly one selection`);
     if (!card.resolving && !isSecretCard(card)) {
       request.answers[index] = valid;
-      this.moveOn(card, index, next);
+      this.#moveOn(card, index, next);
     }
     return structuredClone(request);
   }
 
+  /** What was typed into a secret card. It never leaves the app's memory and its own pages. */
+  async updateSecretDraft(
+    projectId: string, threadId: string, requestId: string, questionIndex: unknown, value: unknown, nextQuestionIndex?: unknown,
+  ): Promise<PendingQuestionRequest | undefined> {
+    const card = this.#draftCard(projectId, threadId, requestId);
+    if (!card) return undefined;
+    const { request } = card;
+    const index = validateQuestionIndex(questionIndex, request);
+    const next = nextQuestionIndex === undefined || nextQuestionIndex === null ? index : validateQuestionIndex(nextQuestionIndex, request);
+    if (!isSecretCard(card)) throw new TypeError('This request is not a secret request');
+    const draft = validateSecretDraft(value, index + 1);
+    if (card.resolving) return structuredClone(request);
+    request.secretDrafts = request.questions.map((_question, at) => (at === index ? draft : request.secretDrafts?.[at] ?? {}));
+    request.activeQuestionIndex = next;
+    if (!request.interactedQuestionIndexes.includes(index)) request.interactedQuestionIndexes.push(index);
+    delete request.expiresAt;
+    this.host.units.questions.schedulePendingQuestion(card);
+    return structuredClone(request);
+  }
+
   /** The card a page saves a draft for. Saves race with its settlement, which is no failure. */
-  draftCard(projectId: string, threadId: string, requestId: string): PendingQuestion | undefined {
+  #draftCard(projectId: string, threadId: string, requestId: string): PendingQuestion | undefined {
     this.host.units.messages.touchUserActivity();
     validateIds(projectId, threadId);
     const card = this.host.units.questions.pendingQuestionForThread(projectId, threadId, validateRequestId(requestId));
@@ -146,7 +172,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   }
 
   /** The countdown holds while somebody works on the card; a question not seen yet starts it anew. */
-  moveOn(card: PendingQuestion, index: number, next: number | undefined): void {
+  #moveOn(card: PendingQuestion, index: number, next: number | undefined): void {
     const { request } = card;
     if (!request.interactedQuestionIndexes.includes(index)) request.interactedQuestionIndexes.push(index);
     stopCountdown(card);
@@ -210,6 +236,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
       });
       cards.schedulePendingQuestion(card);
       this.#announce(card);
+      this.host.state.notifyDelegatedQuestion?.(card);
     }
     await this.host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
     return true;
@@ -220,10 +247,8 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     return driver.hasActiveTurn?.(card.request.sessionId) ?? true;
   }
 
-  #announce(card: PendingQuestion): void {
-    const { sessionId, requestId, questions, tool } = card.request;
+  #announce({ request: { sessionId, requestId, questions, tool } }: PendingQuestion): void {
     this.host.broadcast({ type: 'question.asked', sessionId, requestId, questions, ...(tool && { tool }) });
-    this.host.state.notifyDelegatedQuestion?.(card);
   }
 
   async #persistQuestionAnswer({ request }: PendingQuestion, answers: string[][]): Promise<void> {
@@ -265,7 +290,25 @@ export function isSecretCard({ request }: PendingQuestion): boolean {
   return request.questions.some(({ secretRequest }) => secretRequest === true);
 }
 
-export function validateQuestionIndex(value: unknown, { questions }: PendingQuestionRequest): number {
+function validateSecretDraft(value: unknown, position: number): SecretDraft {
+  if (!isRecord(value)) throw new TypeError('Secret draft must be an object');
+  if (value['alternativeMode'] !== true) {
+    const typed = draftText(value['value'], `Secret value ${position}`);
+    return typed === '' ? {} : { value: typed };
+  }
+  const alternative = draftText(value['alternative'], `Alternative instruction ${position}`);
+  return { ...(alternative !== '' && { alternative }), alternativeMode: true };
+}
+
+function draftText(value: unknown, label: string): string {
+  if (value === undefined || value === null) return '';
+  if (typeof value !== 'string' || value.length > MAX_DRAFT_LENGTH || value.includes('\0')) {
+    throw new TypeError(`${label} must be a string of at most ${MAX_DRAFT_LENGTH} characters`);
+  }
+  return value;
+}
+
+function validateQuestionIndex(value: unknown, { questions }: PendingQuestionRequest): number {
   return validateBoundedInteger(value, 'Question index', 0, questions.length - 1);
 }
 

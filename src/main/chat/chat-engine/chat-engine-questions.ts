@@ -171,6 +171,8 @@ export class ChatEngineQuestions extends EngineUnit {
   async #expire(card: PendingQuestion): Promise<void> {
     const { requestId, questions, projectId, threadId } = card.request;
     if (card.settleUtilitySuggestion) return this.expireUtilitySuggestionQuestion(card);
+    if (card.settleMcpSignIn) return this.host.units['mcp-sign-in'].expireMcpSignInQuestion(card);
+    if (card.settleSecret) return this.host.units['questions-secrets'].expireSecretQuestion(card);
     const answers = recommendedAnswers(questions);
     await reportAutoAnswer(this.host, {
       id: requestId, kind: 'question', outcome: 'auto-answered', projectId, threadId, entries: autoAnswerEntries(questions, answers), at: Date.now(),

@@ -8,6 +8,7 @@ import { ChatEngineCapacityContinue } from './chat-engine-capacity-continue.ts';
 import { ChatEngineLifecycleBoot } from './chat-engine-lifecycle-boot.ts';
 import { ChatEngineLifecycleShutdown } from './chat-engine-lifecycle-shutdown.ts';
 import { ChatEngineLifecycle } from './chat-engine-lifecycle.ts';
+import { ChatEngineMcpSignIn } from './chat-engine-mcp-sign-in.ts';
 import { ChatEngineMessagesLoad } from './chat-engine-messages-load.ts';
 import { ChatEngineMessagesWrite } from './chat-engine-messages-write.ts';
 import { ChatEngineMessages } from './chat-engine-messages.ts';
@@ -17,9 +18,11 @@ import { ChatEngineProvidersAccounts } from './chat-engine-providers-accounts.ts
 import { ChatEngineProvidersCatalog } from './chat-engine-providers-catalog.ts';
 import { ChatEngineProvidersHarness } from './chat-engine-providers-harness.ts';
 import { ChatEngineQuestionsAsk } from './chat-engine-questions-ask.ts';
+import { ChatEngineQuestionsSecrets } from './chat-engine-questions-secrets.ts';
 import { ChatEngineQuestions } from './chat-engine-questions.ts';
 import { ChatEngineRuntimeConnectivity } from './chat-engine-runtime-connectivity.ts';
 import { ChatEngineRuntimeWorkflows } from './chat-engine-runtime-workflows.ts';
+import { ChatEngineSecrets } from './chat-engine-secrets.ts';
 import { ChatEngineThreadLifecycle } from './chat-engine-thread-lifecycle.ts';
 import { ChatEngineThreadsDelete } from './chat-engine-threads-delete.ts';
 import { ChatEngineThreadsTitle } from './chat-engine-threads-title.ts';
@@ -108,6 +111,9 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'lifecycle-boot': new ChatEngineLifecycleBoot(host),
     'questions-ask': new ChatEngineQuestionsAsk(host),
     questions: new ChatEngineQuestions(host),
+    secrets: new ChatEngineSecrets(host),
+    'questions-secrets': new ChatEngineQuestionsSecrets(host),
+    'mcp-sign-in': new ChatEngineMcpSignIn(host),
     'runtime-workflows': new ChatEngineRuntimeWorkflows(host),
     'lifecycle-shutdown': new ChatEngineLifecycleShutdown(host),
     processes: new ChatEngineProcesses(host),

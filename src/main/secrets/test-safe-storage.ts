@@ -1,0 +1,24 @@
+import type { SafeStorage } from './secrets-service.ts';
+
+/** A keychain in memory, whose key can be replaced. */
+export class TestSafeStorage implements SafeStorage {
+  available = true;
+  key = 1;
+  /** Older keys that still open what they closed. */
+  readonly oldKeys = new Set<number>();
+
+  async isAvailable(): Promise<boolean> {
+    return this.available;
+  }
+
+  async encrypt(text: string): Promise<Uint8Array> {
+    return Buffer.from(`${this.key}:${Buffer.from(text).toString('hex')}`);
+  }
+
+  async decrypt(bytes: Uint8Array): Promise<{ text: string; reencrypt: boolean }> {
+    const [key, text = ''] = Buffer.from(bytes).toString().split(':');
+    const reencrypt = Number(key) !== this.key;
+    if (reencrypt && !this.oldKeys.has(Number(key))) throw new Error('Wrong key');
+    return { text: Buffer.from(text, 'hex').toString(), reencrypt };
+  }
+}

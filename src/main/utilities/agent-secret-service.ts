@@ -1,0 +1,259 @@
+import { chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { SECRET_ENVIRONMENT_VARIABLE_PATTERN, validateTargetEnvironmentVariable } from '../../lib/secret-names.ts';
+import { agentThreadSecretRef } from '../../lib/secret-refs.ts';
+import type { ResolvedSecret } from '../../lib/types/pending-question.ts';
+import type { UtilityCredential } from '../../lib/types/utility.ts';
+import { isRecord, validateEntityId } from '../../lib/validation.ts';
+import type { SecretsService } from '../secrets/secrets-service.ts';
+import { errorCode } from '../storage/config-files.ts';
+import { JsonStore } from '../storage/json-store.ts';
+import type { JsonStoreStorage } from '../storage/json-store.ts';
+import { Logger } from '../system/logger.ts';
+import type { Log } from '../system/logger.ts';
+
+const AGENT_SECRET_ROOT = 'secrets/agent';
+const SECRET_REGISTRY_DIRECTORY = `${AGENT_SECRET_ROOT}/threads`;
+const SECRET_FILES_DIRECTORY = `${AGENT_SECRET_ROOT}/files`;
+const SECRET_REGISTRY_VERSION = 1;
+const SECRET_FILE_MODE = 0o600;
+const SECRET_DIRECTORY_MODE = 0o700;
+
+interface SecretEntry {
+  environmentVariable: string;
+  secretRef: string;
+  label: string;
+  utilityId?: string;
+}
+
+interface ThreadSecretRegistry {
+  version: number;
+  secrets: SecretEntry[];
+}
+
+/** One answered entry of a secret card. */
+export interface SecretStoreRequest {
+  secretId: string;
+  environmentVariable: string;
+  value: string;
+  label: string;
+  threadId: string;
+  /** Makes the value a credential of the utility. */
+  utilityId?: string;
+}
+
+export interface SecretReuseRequest extends Omit<SecretStoreRequest, 'value'> {
+  /** Names that the user's instruction mentions. */
+  candidateNames: readonly string[];
+}
+
+interface ReusableSecret {
+  value: string;
+  source: NonNullable<ResolvedSecret['reusedFrom']>;
+}
+
+interface SecretUtility {
+  id: string;
+  name: string;
+  credentials: UtilityCredential[];
+}
+
+export interface SecretUtilities {
+  get(id: string): Promise<SecretUtility | null | undefined>;
+  list(): Promise<SecretUtility[]>;
+  update(id: string, patch: { credentials: UtilityCredential[] }): Promise<unknown>;
+}
+
+type Vault = Pick<SecretsService, 'save' | 'resolve' | 'remove'>;
+
+/** The secrets that agents asked for. Agents learn names and paths, never a value. */
+export class AgentSecretService {
+  readonly #storage: JsonStoreStorage;
+  readonly #vault: Vault;
+  readonly #utilities: SecretUtilities | undefined;
+  readonly #log: Log;
+
+  constructor(storage: JsonStoreStorage, vault: Vault, utilities?: SecretUtilities, log: Log = Logger) {
+    this.#storage = storage;
+    this.#vault = vault;
+    this.#utilities = utilities;
+    this.#log = log;
+  }
+
+  async store(request: SecretStoreRequest): Promise<ResolvedSecret> {
+    const environmentVariable = validateTargetEnvironmentVariable(request.environmentVariable);
+    if (request.value === '') throw new TypeError('Secret value must not be empty');
+    const { secretId, label, value, utilityId } = request;
+    if (utilityId) {
+      await this.#bindUtilityCredential({ ...request, environmentVariable }, utilityId);
+      return { secretId, label, environmentVariable, boundUtilityId: utilityId, value };
+    }
+    await this.#registerThreadSecret({ ...request, environmentVariable });
+    return { secretId, label, environmentVariable, secretPath: await this.#writeSecretFile(request.threadId, environmentVariable, value), value };
+  }
+
+  /** A value the device holds already, stored under the name that was asked for; null when nothing matches. */
+  async reuse({ candidateNames, ...request }: SecretReuseRequest): Promise<ResolvedSecret | null> {
+    for (const name of new Set([request.environmentVariable, ...candidateNames])) {
+      const found = await this.findReusableSecret(request.threadId, name);
+      if (found) return { ...await this.store({ ...request, value: found.value }), reusedFrom: found.source };
+    }
+    return null;
+  }
+
+  /** What the thread's processes get. */
+  async secretEnvironment(threadId: string): Promise<Record<string, string>> {
+    const environment: Record<string, string> = {};
+    for (const { environmentVariable, secretRef } of await this.#loadThreadSecrets(threadId)) {
+      const value = await this.#resolve(secretRef);
+      if (value !== null) environment[environmentVariable] = value;
+    }
+    return environment;
+  }
+
+  async resolveThreadSecret(threadId: string, environmentVariable: string): Promise<string | null> {
+    const entry = (await this.#loadThreadSecrets(threadId)).find((secret) => secret.environmentVariable === environmentVariable);
+    return entry ? this.#resolve(entry.secretRef) : null;
+  }
+
+  /** For work of the app's own that belongs to no thread. */
+  async findThreadSecret(environmentVariable: string): Promise<{ threadId: string; value: string } | null> {
+    const names = await readdir(this.#storage.resolve(SECRET_REGISTRY_DIRECTORY)).catch((error: unknown) => {
+      if (errorCode(error) !== 'ENOENT') this.#log.dev('Agent secret registry could not be listed:', error);
+      return [];
+    });
+    for (const name of names) {
+      const threadId = /^(.+)\.json$/.exec(name)?.[1];
+      const value = threadId && await this.resolveThreadSecret(threadId, environmentVariable);
+      if (threadId && value) return { threadId, value };
+    }
+    return null;
+  }
+
+  async findUtilityCredentialValue(environmentVariable: string): Promise<ReusableSecret | null> {
+    const utilities = await this.#utilities?.list().catch((error: unknown) => {
+      this.#log.dev('Utility registry could not be read for a stored credential:', error);
+      return [];
+    }) ?? [];
+    for (const credential of utilities.flatMap(({ credentials }) => credentials)) {
+      const { secretRef } = credential;
+      if (credential.environmentVariable !== environmentVariable || !secretRef) continue;
+      const value = await this.#resolve(secretRef, 'Utility credential could not be resolved:');
+      if (value) return { value, source: 'utility' };
+    }
+    return null;
+  }
+
+  /** The thread's own first, then what the user gave a utility, then what other work collected under exactly this name. */
+  async findReusableSecret(threadId: string, environmentVariable: string): Promise<ReusableSecret | null> {
+    const own = await this.resolveThreadSecret(threadId, environmentVariable);
+    if (own) return { value: own, source: 'this-thread' };
+    const credential = await this.findUtilityCredentialValue(environmentVariable);
+    if (credential) return credential;
+    const other = await this.findThreadSecret(environmentVariable);
+    return other && { value: other.value, source: 'another-thread' };
+  }
+
+  /** For the commands of a turn that begins. */
+  async materializeSecretFiles(threadId: string): Promise<void> {
+    for (const [environmentVariable, value] of Object.entries(await this.secretEnvironment(threadId))) {
+      await this.#writeSecretFile(threadId, environmentVariable, value);
+    }
+  }
+
+  async purgeSecretFiles(threadId: string): Promise<void> {
+    await rm(this.#filesFolder(threadId), { recursive: true, force: true });
+  }
+
+  /** What a process that ended in the middle of a turn left readable. */
+  async purgeAllSecretFiles(): Promise<void> {
+    await rm(this.#storage.resolve(SECRET_FILES_DIRECTORY), { recursive: true, force: true });
+  }
+
+  async deleteThreadSecrets(threadId: string): Promise<void> {
+    const secrets = await this.#loadThreadSecrets(threadId);
+    await this.purgeSecretFiles(threadId);
+    await rm(this.#storage.resolve(registryPath(threadId)), { force: true }).catch(() => {});
+    await Promise.allSettled(secrets.map(({ secretRef }) => this.#vault.remove(secretRef)));
+  }
+
+  async #registerThreadSecret({ threadId, environmentVariable, value, label }: SecretStoreRequest): Promise<void> {
+    await this.#registry(threadId).update(async ({ secrets }) => {
+      const known = secrets.find((secret) => secret.environmentVariable === environmentVariable);
+      const secretRef = await this.#vault.save(
+        value, known?.secretRef ?? agentThreadSecretRef(threadId, environmentVariable), { scope: 'agent', ownerId: threadId, label },
+      );
+      return { version: SECRET_REGISTRY_VERSION, secrets: [...secrets.filter((secret) => secret !== known), { environmentVariable, secretRef, label }] };
+    });
+  }
+
+  async #bindUtilityCredential({ environmentVariable, value, label }: SecretStoreRequest, utilityId: string): Promise<void> {
+    const utility = await this.#utilities?.get(utilityId);
+    if (!this.#utilities || !utility) throw new Error(`Utility not found: ${utilityId}`);
+    const id = credentialIdFor(environmentVariable);
+    const isSame = (credential: UtilityCredential) => credential.id === id || credential.environmentVariable === environmentVariable;
+    const secretRef = await this.#vault.save(value, utility.credentials.find(isSame)?.secretRef || undefined, {
+      scope: 'utility', ownerId: utilityId, label: `${utility.name} · ${label}`,
+    });
+    const credentials = [...utility.credentials.filter((credential) => !isSame(credential)), { id, label, secretRef, required: false, environmentVariable }];
+    await this.#utilities.update(utilityId, { credentials });
+  }
+
+  async #writeSecretFile(threadId: string, environmentVariable: string, value: string): Promise<string> {
+    const folder = this.#filesFolder(threadId);
+    await mkdir(folder, { recursive: true, mode: SECRET_DIRECTORY_MODE });
+    const path = join(folder, environmentVariable);
+    await writeFile(path, value, { mode: SECRET_FILE_MODE });
+    // An earlier file keeps its mode while it is written.
+    await chmod(path, SECRET_FILE_MODE);
+    return path;
+  }
+
+  async #loadThreadSecrets(threadId: string): Promise<SecretEntry[]> {
+    try {
+      return (await this.#registry(threadId).read()).secrets;
+    } catch (error) {
+      this.#log.dev('Agent secret registry could not be read:', error);
+      return [];
+    }
+  }
+
+  async #resolve(secretRef: string, complaint = 'Agent secret could not be resolved:'): Promise<string | null> {
+    try {
+      return await this.#vault.resolve(secretRef);
+    } catch (error) {
+      this.#log.dev(complaint, error);
+      return null;
+    }
+  }
+
+  #registry(threadId: string): JsonStore<ThreadSecretRegistry> {
+    return new JsonStore(this.#storage, {
+      path: registryPath(threadId), parse: parseRegistry, empty: () => ({ version: SECRET_REGISTRY_VERSION, secrets: [] }), damaged: 'aside', log: this.#log,
+    });
+  }
+
+  #filesFolder(threadId: string): string {
+    return this.#storage.resolve(`${SECRET_FILES_DIRECTORY}/${validateEntityId(threadId, 'Thread ID')}`);
+  }
+}
+
+export function credentialIdFor(environmentVariable: string): string {
+  return environmentVariable.toLowerCase().replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '') || 'agent-secret';
+}
+
+function registryPath(threadId: string): string {
+  return `${SECRET_REGISTRY_DIRECTORY}/${validateEntityId(threadId, 'Thread ID')}.json`;
+}
+
+function parseRegistry(value: unknown): ThreadSecretRegistry {
+  if (!isRecord(value) || !Array.isArray(value['secrets'])) throw new TypeError('The secrets of a thread must be a list');
+  const secrets = value['secrets'].flatMap((entry: unknown): SecretEntry[] => {
+    if (!isRecord(entry)) return [];
+    const { environmentVariable, secretRef, label, utilityId } = entry;
+    if (typeof environmentVariable !== 'string' || !SECRET_ENVIRONMENT_VARIABLE_PATTERN.test(environmentVariable)) return [];
+    if (typeof secretRef !== 'string' || secretRef === '' || typeof label !== 'string') return [];
+    return [{ environmentVariable, secretRef, label, ...(typeof utilityId === 'string' && utilityId !== '' && { utilityId }) }];
+  });
+  return { version: SECRET_REGISTRY_VERSION, secrets };
+}
