@@ -115,7 +115,13 @@ describe('the user decides', () => {
     await expect(claude.driver.steerPrompt(home.project, steer)).rejects.toThrow('No active Claude Code turn');
   });
 
-  test('to stop a running tool, and goes on afterwards', async () => {
+  test('to stop it, whatever it does, and goes on afterwards', async () => {
+    model.script({ run: 'touch never' });
+    await claude.send(session, 'Make a file');
+    await claude.next('permission.asked');
+    await claude.driver.abort(home.project, session);
+    expect(claude.events.at(-1)?.type).toBe('session.idle');
+
     model.script({ run: 'sleep 600' });
     await claude.send(session, 'Wait');
     await waitFor(() => processesOf(session).some((command) => command.startsWith('sleep')) || undefined);
@@ -137,6 +143,16 @@ test('a sub-agent reports after the turn that started it', async () => {
   expect(states[0]).toMatchObject({ status: 'pending', agent: 'general-purpose', description: 'Look around', background: true });
   expect(states.at(-1)).toMatchObject({ status: 'completed', output: expect.any(String) });
   expect(claude.events.filter(({ type }) => type === 'message.completed')).toHaveLength(2);
+});
+
+test('a provider of the user\'s own gets the prompt, and nobody in its place', async () => {
+  const provider = { id: 'mine', name: 'Mine', harnessId: 'claude-code', enabled: true, baseURL: model.url, apiKeyRef: 'ref', models: [{ id: 'model-x' }] };
+  const providers = { listEnabled: () => [provider], getProvider: (_harness: string, id: string) => (id === provider.id ? provider : undefined) };
+  using driver = home.startDriver({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:9' }, providers, { resolve: async (reference) => `key of ${reference}` });
+  model.script({ text: 'At your service' });
+  expect(await driver.ask(session, 'Hello', { settings: { providerId: 'mine', modelId: 'model-x' } })).toBe('At your service');
+  expect(model.lastRequest).toMatchObject({ body: { model: 'model-x' }, headers: { authorization: 'Bearer key of ref' } });
+  await expect(driver.send(session, 'Hello', { settings: { providerId: 'gone', modelId: 'model-x' } })).rejects.toThrow('The provider "gone" is not available');
 });
 
 test('a conversation is compacted', async () => {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { AgentEvent } from '../../src/lib/types/agent-event.ts';
 import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
-import { ClaudeCodeDriver } from '../../src/main/drivers/claude-code/claude-code-driver.ts';
+import { ClaudeCodeDriver, type ClaudeProviders, type ClaudeSecrets } from '../../src/main/drivers/claude-code/claude-code-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { waitFor } from '../running-app.ts';
 
@@ -23,9 +23,9 @@ export class ClaudeHome {
     };
   }
 
-  startDriver(environment: Record<string, string> = {}): DriverUnderTest {
+  startDriver(environment: Record<string, string> = {}, providers?: ClaudeProviders, secrets?: ClaudeSecrets): DriverUnderTest {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
-    return new DriverUnderTest(new ClaudeCodeDriver(storage, undefined, undefined, { ...this.environment, ...environment }), this.project);
+    return new DriverUnderTest(new ClaudeCodeDriver(storage, providers, secrets, { ...this.environment, ...environment }), this.project);
   }
 
   [Symbol.dispose](): void {

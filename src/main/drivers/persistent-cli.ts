@@ -30,7 +30,7 @@ import { sanitizeAuxiliaryText, sanitizeGeneratedTitle, titlePrompt } from './pr
 import { TITLE_GENERATION_TIMEOUT_MS, TitleTurnRegistry } from './title-turn-registry.ts';
 
 /** A harness stops its running tools first. */
-const ABORT_TERM_GRACE_MS = 4_000;
+const ABORT_TERM_GRACE_MS = 3_000;
 const ABORT_KILL_GRACE_MS = 2_000;
 const SETTLE_TIMEOUT_MS = 10_000;
 const AUXILIARY_TIMEOUT_MS = 180_000;

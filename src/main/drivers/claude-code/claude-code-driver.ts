@@ -28,6 +28,7 @@ import { ClaudeInteractions } from './claude-interactions.ts';
 import { CLAUDE_HARNESS_ID, textField } from './claude-messages.ts';
 import { anthropicCatalog, claudeEffort, type CustomProvider, customProviderCatalog, discoverClaudeModels, fallbackCatalog } from './claude-models.ts';
 import { ClaudeTurn, mapClaudeCodeRecord, unreportedUsage } from './claude-stream.ts';
+import { systemPromptArguments } from './claude-system-prompt.ts';
 import { CLAUDE_USAGE_TIMEOUT_MS, ClaudeUsageProbes, planAnswer } from './claude-usage-probe.ts';
 import { mapAccountUsage } from './claude-usage.ts';
 
@@ -126,10 +127,15 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const firstParty = isFirstParty(settings);
     const isTracked = this.#isTracked(options);
     this.#forget(session.id);
+    this.#interactions.forget(session.id);
     if (isTracked) await this.#requireSignIn(projectPath);
 
     const isFast = settings.inferenceMode === 'fast' && settings.providerId === 'anthropic';
     const modelId = firstParty ? modelForWindow(settings.modelId, settings.contextWindow) : settings.modelId;
+    const env = await this.customProviderEnv(settings.providerId);
+    if (firstParty && settings.contextWindow) env['CLAUDE_CODE_DISABLE_1M_CONTEXT'] = settings.contextWindow === 200_000 ? '1' : '0';
+    const input = await claudeStreamInput(prependHistoryRecap(options.text, options.historyRecap), options.attachments, { uuid: randomUUID() });
+    const systemPrompt = await systemPromptArguments(options.systemPrompt);
     const args = [
       '-p', '--output-format', 'stream-json', '--input-format', 'stream-json', '--permission-prompt-tool', 'stdio', '--verbose',
       '--include-partial-messages', '--forward-subagent-text', '--thinking-display', 'summarized',
@@ -137,16 +143,15 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       ...(modelId ? ['--model', modelId] : []),
       '--effort', claudeEffort(settings.thinkingLevel),
       '--settings', JSON.stringify({ showThinkingSummaries: true, fastMode: isFast }),
-      ...(options.systemPrompt ? ['--append-system-prompt', options.systemPrompt] : []),
+      ...systemPrompt.args,
       // Otherwise a resumed conversation keeps the system prompt it began with.
-      ...(options.systemPrompt && session.nativeSessionId && await this.#canReplaceSystemPrompt() ? [SNAPSHOT_FLAG, 'off'] : []),
+      ...(systemPrompt.args.length > 0 && session.nativeSessionId && await this.#canReplaceSystemPrompt() ? [SNAPSHOT_FLAG, 'off'] : []),
       ...toolArguments(options),
       ...(structuredOutput ? ['--json-schema', JSON.stringify(structuredOutput.schema)] : []),
       '--permission-mode', mayBypassPermissions(settings) ? 'bypassPermissions' : 'manual',
+      // A small job needs none of the user's tool servers.
+      ...(options.minimalContext ? ['--strict-mcp-config'] : []),
     ];
-    const env = await this.customProviderEnv(settings.providerId);
-    if (firstParty && settings.contextWindow) env['CLAUDE_CODE_DISABLE_1M_CONTEXT'] = settings.contextWindow === 200_000 ? '1' : '0';
-    const input = await claudeStreamInput(prependHistoryRecap(options.text, options.historyRecap), options.attachments, { uuid: randomUUID() });
 
     this.#live.set(session.id, {
       turn: new ClaudeTurn(), liveBackgroundAgents: new Set(), waitingMessages: new Set(), reportsMessages: false, closeTimers: [],
@@ -161,7 +166,10 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
           if (verdict !== undefined) this.#gate.settleAuthenticationReadiness(session.id, verdict);
         },
       }),
-      onProcessExit: () => this.#settleExit(projectPath, session, isTracked),
+      onProcessExit: () => {
+        systemPrompt.remove();
+        this.#settleExit(projectPath, session, isTracked);
+      },
     };
   }
 

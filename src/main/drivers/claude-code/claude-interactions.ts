@@ -99,6 +99,13 @@ export class ClaudeInteractions {
       : toolResultLine(pending.callId, DISMISSAL, true));
   }
 
+  /** A new process knows nothing of what an earlier one asked. */
+  forget(sessionId: string): void {
+    for (const pending of [this.#pendingClaudePermissions, this.#pendingClaudeQuestions]) {
+      for (const [requestId, request] of pending) if (request.sessionId === sessionId) pending.delete(requestId);
+    }
+  }
+
   clear(): void {
     this.#pendingClaudePermissions.clear();
     this.#pendingClaudeQuestions.clear();

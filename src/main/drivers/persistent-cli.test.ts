@@ -1,0 +1,170 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { AgentEvent } from '../../lib/types/agent-event.ts';
+import type { CliParseResult, CliTurnCommand, DriverCapabilities, TurnSendOptions } from '../../lib/types/driver.ts';
+import type { PreparedUtilityRuntime } from '../../lib/types/utility.ts';
+import { isRecord } from '../../lib/validation.ts';
+import { StorageEngine } from '../storage/storage-engine.ts';
+import type { CliParseContext } from './cli-line-reader.ts';
+import type { CliSessionRecord } from './cli-session.ts';
+import { PersistentCliDriver, serializeContent } from './persistent-cli.ts';
+import { OneShotSpawnGate } from './persistent-cli-process.ts';
+
+const log = { dev: () => undefined, info: () => undefined, error: () => undefined };
+
+/** A harness that runs the prompt as a shell script; what the script prints is its answer. */
+class ScriptDriver extends PersistentCliDriver {
+  readonly events: AgentEvent[] = [];
+  command = 'sh';
+  protected readonly program = 'sh';
+
+  constructor(root: string, capabilities: DriverCapabilities = {}) {
+    super({ id: 'script', name: 'Script', capabilities, storage: new StorageEngine({ root, log }), log });
+    this.onEvent((event) => this.events.push(event));
+  }
+
+  async listProviders() {
+    return [];
+  }
+
+  protected async buildTurnCommand(_path: string, _session: CliSessionRecord, { text }: TurnSendOptions): Promise<CliTurnCommand> {
+    return { command: this.command, args: ['-c', text.split('\n').at(-1) ?? ''], env: { PATH: process.env['PATH'] ?? '' } };
+  }
+
+  protected parseJsonLine(value: unknown, { sessionId }: CliParseContext): CliParseResult | undefined {
+    if (!isRecord(value)) return undefined;
+    const text = String(value['text']);
+    return {
+      nativeSessionId: 'native', messages: [{ id: `answer-${text}`, role: 'assistant', parts: [], createdAt: Date.now() }],
+      events: [{ type: 'message.part.updated', sessionId, part: { id: 'text', messageID: `answer-${text}`, type: 'text', text } }],
+    };
+  }
+}
+
+let root: string;
+let project: string;
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'persistent-cli-'));
+  project = join(root, 'project');
+  mkdirSync(project);
+});
+
+afterEach(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
+
+const options = (sessionId: string, text: string, change: Partial<TurnSendOptions> = {}): TurnSendOptions => ({ sessionId, text, attachments: [], settings: {}, ...change });
+const texts = async (driver: ScriptDriver, sessionId: string) =>
+  (await driver.loadMessages(project, sessionId)).flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])));
+
+async function ended(driver: ScriptDriver): Promise<string[]> {
+  await expect.poll(() => driver.events.at(-1)?.type, { timeout: 8_000 }).toBe('session.idle');
+  return driver.events.flatMap((event) => (event.type === 'session.error' ? [event.error] : []));
+}
+
+test('a turn is one process, whose end is judged', async () => {
+  const driver = new ScriptDriver(root);
+  const session = await driver.createSession(project, 'Turns');
+  const cases: [script: string, error: string | undefined][] = [
+    [`printf '{"text":"a"}\\nnoise\\n{"text":"b"}'`, undefined],
+    ['echo "no such flag" >&2; exit 2', 'Harness process exited with code 2: no such flag'],
+    ['kill -9 $$', 'before it produced any output, so Script could not start on this machine'],
+    ['echo {}; kill -9 $$', 'Harness process was ended by SIGKILL'],
+  ];
+  for (const [script, error] of cases) {
+    driver.events.length = 0;
+    await driver.sendPrompt(project, options(session, script));
+    const errors = await ended(driver);
+    expect(errors).toEqual(error === undefined ? [] : [expect.stringContaining(error)]);
+  }
+  expect(await texts(driver, session)).toEqual(expect.arrayContaining(['a', 'b']));
+
+  driver.command = 'no-such-harness';
+  await expect(driver.sendPrompt(project, options(session, ''))).rejects.toThrow('"no-such-harness" was not found');
+  await expect(driver.loadMessages(root, session)).rejects.toThrow(`CLI session is unavailable: ${session}`);
+});
+
+test('a harness without a memory is steered by starting again', async () => {
+  const driver = new ScriptDriver(root, { nativeResume: false });
+  const session = await driver.createSession(project, 'Steered');
+  await driver.sendPrompt(project, options(session, 'sleep 30'));
+  await driver.steerPrompt(project, options(session, `echo '{"text":"steered"}'`, { userMessageId: 'steer' }));
+  expect(await ended(driver)).toEqual([]);
+  expect(driver.events.filter(({ type }) => type === 'session.idle')).toHaveLength(1);
+  expect(await texts(driver, session)).toEqual(['sleep 30', `echo '{"text":"steered"}'`, 'steered']);
+  await expect(driver.steerPrompt(project, options(session, 'more'))).rejects.toThrow(`No active Script turn is available to steer for session ${session}`);
+});
+
+test('stopping works at every moment of a turn', async () => {
+  const driver = new ScriptDriver(root);
+  const session = await driver.createSession(project, 'Stopped');
+  const starting = driver.sendPrompt(project, options(session, 'sleep 30'));
+  await new Promise(setImmediate);
+  await driver.abort(project, session);
+  await starting;
+  await driver.abort(project, session);
+  expect(await ended(driver)).toEqual([]);
+  expect(await driver.isSessionBusy(project, session)).toBe(false);
+
+  driver.events.length = 0;
+  await driver.sendPrompt(project, options(session, `trap '' TERM; echo '{"text":"deaf"}'; while true; do sleep 0.1; done`));
+  await expect.poll(() => driver.events.length).toBe(1);
+  await driver.abort(project, session);
+  expect(driver.events.map(({ type }) => type)).toEqual(['message.part.updated', 'session.idle']);
+}, 15_000);
+
+test('a thread keeps one parked session, and a deleted one leaves no file', async () => {
+  const driver = new ScriptDriver(root);
+  const sessions = [];
+  for (const thread of ['t', 't', 'other']) {
+    const session = await driver.createSession(project, thread);
+    await driver.tagSessionThread(project, session, thread);
+    sessions.push(session);
+    await new Promise((resolve) => setTimeout(resolve, 2));
+  }
+  const [old = '', current = '', other = ''] = sessions;
+  await driver.parkThreadSession(project, 't', current);
+  expect(await driver.findThreadSession(project, 't')).toEqual({ sessionId: current, native: false });
+  await expect(driver.loadMessages(project, old)).rejects.toThrow('unavailable');
+  expect(await driver.loadMessages(project, other)).toEqual([]);
+
+  await driver.sendPrompt(project, options(current, `echo '{"text":"x"}'`));
+  await Promise.all([driver.deleteSession(project, current), ended(driver)]);
+  expect(await driver.findThreadSession(project, 't')).toBeNull();
+});
+
+test('the files of a turn reach its harness, and are cleaned up once', async () => {
+  const driver = new ScriptDriver(root);
+  const session = await driver.createSession(project, 'Tools');
+  let cleanups = 0;
+  const runtime = (id: string, files: Record<string, string>): PreparedUtilityRuntime => ({
+    id, directory: '/run', manifestPath: '', env: { WHERE: '{{runtime-directory}}/{{config:tools}}' }, args: [], configPaths: files, cleanup: async () => { cleanups += 1; },
+  });
+  await driver.applyPreparedUtilityRuntime(project, runtime('a', { tools: 'tools.json' }), session);
+  await driver.sendPrompt(project, options(session, `echo "{\\"text\\":\\"$WHERE $RERORUV_SESSION\\"}"`));
+  await ended(driver);
+  expect((await texts(driver, session)).at(-1)).toBe(`/run/tools.json ${session}`);
+  await driver.applyPreparedUtilityRuntime(project, runtime('a', {}), session);
+  expect(cleanups).toBe(0);
+  await driver.applyPreparedUtilityRuntime(project, runtime('b', {}), session);
+  expect(cleanups).toBe(1);
+  await expect(driver.sendPrompt(project, options(session, ''))).rejects.toThrow('Utility runtime config is unavailable: tools');
+});
+
+test('a gate lets so many in at once', async () => {
+  const gate = new OneShotSpawnGate(1);
+  const leave = await gate.acquire();
+  const entered: number[] = [];
+  const waiting = [1, 2].map(async (number) => {
+    const release = await gate.acquire();
+    entered.push(number);
+    return release;
+  });
+  leave();
+  leave();
+  (await waiting[0])?.();
+  await waiting[1];
+  expect(entered).toEqual([1, 2]);
+  expect([['a', { text: 'b' }, null, { content: 'c' }], { x: 1 }, 7].map(serializeContent)).toEqual(['a\nb\nc', '{"x":1}', undefined]);
+});
