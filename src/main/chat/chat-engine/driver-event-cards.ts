@@ -9,21 +9,9 @@ import type { EventSource } from './turn-signals.ts';
 
 // A request without a driver comes from another machine, whose own service lists and answers the card.
 
-export function handlePermissionAsked({ host, sessionId, driverId, driver, record }: EventSource, event: PermissionAskedEvent): void {
+export function handlePermissionAsked({ host, sessionId, driverId, driver }: EventSource, event: PermissionAskedEvent): void {
   if (!driver) return showRemoteCard(host, sessionId, 'awaiting_approval', event);
-  const { permissions, turns } = host.units;
-  inBackground(host, 'Permission request failed', async () => {
-    try {
-      await permissions.handlePermissionAsked(driverId, event, driver);
-    } catch (error) {
-      // A request that nobody can answer would stop the harness for ever.
-      const card = host.state.pendingPermissions.get(event.permission.id);
-      if (card) permissions.dropPendingPermission(card);
-      const projectPath = record?.projectPath ?? turns.rootRecord(sessionId)?.projectPath ?? '';
-      await driver.replyPermission(projectPath, event.permission.id, 'reject', undefined, sessionId);
-      throw error;
-    }
-  });
+  inBackground(host, 'Permission request failed', () => host.units.permissions.handlePermissionAsked(driverId, event, driver));
 }
 
 /** The harness settled its own request. */
@@ -62,4 +50,12 @@ function showRemoteCard(
   if (!record || record.ephemeral) return;
   const read = status === 'awaiting_approval' ? { read: false } : {};
   inBackground(host, 'Thread status update failed', () => host.threadManager.setStatus(record.projectId, record.threadId, status, read));
+}
+
+/** A session of no conversation has nobody who could answer, and its harness would wait for ever. */
+export function refuseCard({ host, driver }: EventSource, event: PermissionAskedEvent | QuestionAskedEvent): void {
+  if (!driver) return;
+  inBackground(host, 'Refusing a request failed', () => (event.type === 'permission.asked'
+    ? driver.replyPermission('', event.permission.id, 'reject', undefined, event.sessionId)
+    : driver.rejectQuestion('', event.sessionId, event.requestId)));
 }

@@ -2,7 +2,7 @@ import type { AgentEvent, MessageCompletedEvent, SessionStatusEvent, UsageUpdate
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import {
-  handlePermissionAsked, handlePermissionReplied, handleQuestionAsked, handleQuestionResolved,
+  handlePermissionAsked, handlePermissionReplied, handleQuestionAsked, handleQuestionResolved, refuseCard,
 } from './driver-event-cards.ts';
 import { claimFailure, failTurn, surfaceFailure } from './driver-event-failures.ts';
 import { endTurnOnIdle, parksIdle } from './driver-event-idle.ts';
@@ -63,6 +63,7 @@ function handleEvent(source: EventSource, event: Exclude<AgentEvent, { type: 'ca
 function handleUnknown(source: EventSource, event: AgentEvent): void {
   const { host, sessionId, driver } = source;
   host.units['runtime-connectivity'].updateCompletionWaiter(event);
+  if (event.type === 'permission.asked' || event.type === 'question.asked') refuseCard(source, event);
   if (driver) return;
   if (event.type === 'session.status') host.sessionStatuses.set(sessionId, event.status);
   host.broadcast(event);

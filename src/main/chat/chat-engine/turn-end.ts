@@ -144,7 +144,7 @@ async function failByAnswer({ host, record }: EndingTurn, error: string): Promis
 }
 
 /** At most one. The user's own words, if any wait, come first. */
-function chooseFollowUp({ host, record }: EndingTurn, messages: readonly AgentMessage[]): FollowUp | undefined {
+function chooseFollowUp({ host, record, userMessageId }: EndingTurn, messages: readonly AgentMessage[]): FollowUp | undefined {
   const { sessionId } = record;
   const { state, units } = host;
   const owed = units['capacity-continue'].owed(sessionId);
@@ -153,7 +153,7 @@ function chooseFollowUp({ host, record }: EndingTurn, messages: readonly AgentMe
   if (state.heldSteers.has(sessionId)) return undefined;
   if (owed) return { owed };
   const attempts = state.incompleteTurnRecoveryAttempts.get(sessionId) ?? 0;
-  const unfinished = !answered && messages.some(({ role }) => role === 'assistant');
+  const unfinished = userMessageId !== undefined && !answered && messages.some(({ role }) => role === 'assistant');
   return unfinished && attempts === 0 && !state.planningSessions.has(sessionId) ? {} : undefined;
 }
 
