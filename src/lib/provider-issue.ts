@@ -26,6 +26,9 @@ export interface ProviderIssue {
   autoResumeAt?: number;
 }
 
+/** How long a provider that is overloaded for a moment is left alone. */
+export const TRANSIENT_PROVIDER_RETRY_MS = 60_000;
+
 export interface ProviderErrorEnvelope {
   message: string;
   type?: string;

@@ -5,6 +5,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import type { LiveForeignClaims, RetryRecord, RetryScheduler } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
+import { asConnectionWaitIssue, detectTextualUsageLimitWait, enterRetryWait, scheduleAutomaticRetry } from './provider-waits.ts';
 
 /** Waits for the network and for providers, and what follows when they are over. */
 export class ChatEngineRuntimeConnectivity extends EngineUnit {
@@ -16,8 +17,8 @@ export class ChatEngineRuntimeConnectivity extends EngineUnit {
   }
 
   /** True when the wait was retained. */
-  async scheduleAutomaticRetry(_sessionId: string, _issue: ProviderIssue): Promise<boolean> {
-    throw notAvailable('Retrying by itself');
+  scheduleAutomaticRetry(sessionId: string, issue: ProviderIssue): Promise<boolean> {
+    return scheduleAutomaticRetry(this.host, sessionId, issue);
   }
 
   /** The retry scheduler's wish to go on with a thread. */
@@ -27,15 +28,15 @@ export class ChatEngineRuntimeConnectivity extends EngineUnit {
 
   /** The same issue, or a copy that waits for the connection. */
   asConnectionWaitIssue(issue: ProviderIssue): ProviderIssue {
-    return issue;
+    return asConnectionWaitIssue(this.host, issue);
   }
 
-  enterRetryWait(_sessionId: string, _issue: ProviderIssue, _error?: string): void {
-    throw notAvailable('Waiting for a provider');
+  enterRetryWait(sessionId: string, issue: ProviderIssue, error?: string): void {
+    enterRetryWait(this.host, sessionId, issue, error);
   }
 
-  async detectTextualUsageLimitWait(_driverId: string, _sessionId: string, _record: SessionRecord): Promise<void> {
-    throw notAvailable('Noticing a usage limit');
+  detectTextualUsageLimitWait(driverId: string, sessionId: string, record: SessionRecord): Promise<void> {
+    return detectTextualUsageLimitWait(this.host, driverId, sessionId, record);
   }
 
   /** Why a silent session may be silent. */

@@ -5,9 +5,11 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import type { TurnStreamRead } from '../../../lib/types/turn-stream.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
+import { surfaceThreadFailure } from './provider-waits.ts';
 import {
   findParkedThreadSession, releaseParkedThreadGates, resolveThreadPath, resolveThreadPlan, threadWorkDirectory, warmThreadSession,
 } from './thread-paths.ts';
+import { idleTurnThread, reconcileWorkingThreadStatus } from './thread-status-repair.ts';
 import { forgetThreadStream, readTurnStreamOffThread } from './turn-stream-cache.ts';
 
 export interface ResumeOptions {
@@ -88,8 +90,8 @@ export class ChatEngineThreadLifecycle extends EngineUnit {
   }
 
   /** Gives a thread the status of its working session. */
-  async reconcileWorkingThreadStatus(_sessionId: string): Promise<void> {
-    throw notAvailable('Repairing the status of a thread');
+  reconcileWorkingThreadStatus(sessionId: string): Promise<void> {
+    return reconcileWorkingThreadStatus(this.host, sessionId);
   }
 
   async repairPendingRetryThreadStatuses(): Promise<void> {
@@ -97,11 +99,12 @@ export class ChatEngineThreadLifecycle extends EngineUnit {
   }
 
   /** The thread, while the session's ended turn still owns it. */
-  async idleTurnThread(_record: SessionRecord, _sessionId: string): Promise<Thread | undefined> {
-    throw notAvailable('Settling a thread');
+  idleTurnThread(record: SessionRecord, sessionId: string): Promise<Thread | undefined> {
+    return idleTurnThread(this.host, record, sessionId);
   }
 
-  broadcastThreadSessionError(_projectId: string, _threadId: string, _sourceSessionId: string, _issue: ProviderIssue): void {
-    throw notAvailable('Showing the failure of a thread');
+  /** The failure shows at once; whether the turn will be retried is settled behind it. */
+  broadcastThreadSessionError(projectId: string, threadId: string, sourceSessionId: string, issue: ProviderIssue): void {
+    void surfaceThreadFailure(this.host, projectId, threadId, sourceSessionId, issue);
   }
 }

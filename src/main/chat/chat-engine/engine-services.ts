@@ -288,6 +288,8 @@ export interface EngineServices extends CardServices {
   acpAgents?: AcpAgents;
   promptAssembler?: Pick<PromptAssembler, 'getAssembledPromptWithLayers'>;
   deliverWithWorkPathNotices?: (delivery: WorkPathDelivery) => Promise<void>;
+  /** For a thread whose own row did not change, but something that is shown with it. */
+  announceThread?: (thread: Thread) => void;
   /** Keeps the device awake for an automatic retry; null forgets it. */
   updateRetryWakeWindow?: (sessionId: string, retryAt: number | null) => void;
   acpDriverFactory?: (agent: AcpAgent) => AgentDriver;

@@ -77,11 +77,15 @@ export interface EngineState extends EngineServices {
   // Sessions
   activeCompactions: Set<string>;
   agentCreatedFiles: Map<string, Set<string>>;
+  /** `projectId:threadId` of threads that move on to another model. */
+  assistantFallbackResumes: Set<string>;
   capacityContinues: Map<string, { attempts: number; owed?: string }>;
   /** What their parent last said of them. */
   childSessionActivityStatuses: Map<string, ActivityStatus>;
   childSessionOwners: Map<string, ChildSessionOwner>;
   completionWaiters: Map<string, CompletionWaiter>;
+  /** How long the next wait for a connection is; forgotten once the session produces something. */
+  connectionRetryDelays: Map<string, number>;
   ghostWorkingCandidates: Set<string>;
   heldSteers: Map<string, HeldSteer>;
   incompleteTurnRecoveryAttempts: Map<string, number>;
@@ -161,10 +165,12 @@ export function createEngineState(services: EngineServices): EngineState {
     ...services,
     activeCompactions: new Set(),
     agentCreatedFiles: new Map(),
+    assistantFallbackResumes: new Set(),
     capacityContinues: new Map(),
     childSessionActivityStatuses: new Map(),
     childSessionOwners: new Map(),
     completionWaiters: new Map(),
+    connectionRetryDelays: new Map(),
     ghostWorkingCandidates: new Set(),
     heldSteers: new Map(),
     incompleteTurnRecoveryAttempts: new Map(),

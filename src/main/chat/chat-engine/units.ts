@@ -1,8 +1,10 @@
+import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, MessageReference, ToolPart } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver, PromptAttachment } from '../../../lib/types/driver.ts';
 import type { ToolSource } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { ChatEngineCapacityContinue } from './chat-engine-capacity-continue.ts';
 import { ChatEngineLifecycleBoot } from './chat-engine-lifecycle-boot.ts';
@@ -66,6 +68,14 @@ export interface OptionalUnits {
     readCoordinatorHandoffQueue(projectId: string, threadId: string): Promise<{ items: readonly { id: string }[] }>;
     /** Whoever coordinates the thread hears that its turn failed. */
     reportFailedSession(record: SessionRecord, turnId: string | undefined, error: string | undefined): Promise<void>;
+  };
+  assignment?: {
+    /** Tasks whose workers are at work again lose their resting state. Whether anything changed; never rejects. */
+    reconcileWorkingAssignmentState(thread: Thread): Promise<boolean>;
+  };
+  'assistant-authoring'?: {
+    /** Whether the assistant's task goes on with its next model. */
+    tryAssistantModelFallback(record: SessionRecord, sessionId: string, issue: ProviderIssue): Promise<boolean>;
   };
   'utilities-tools'?: {
     trackUnboundedToolWindow(record: SessionRecord, part: ToolPart): void;
