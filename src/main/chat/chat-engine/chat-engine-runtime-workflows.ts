@@ -1,8 +1,11 @@
+import { access, constants } from 'node:fs/promises';
 import type { EngineEvent } from '../../../lib/types/agent-event.ts';
+import type { PromptAttachment } from '../../../lib/types/driver.ts';
+import { attachmentLabel, attachmentTarget, isRemoteAttachment } from '../../drivers/attachment-reference.ts';
 import { isStreamEvent } from './chat-engine-turns-stream.ts';
 import { EngineUnit } from './engine-unit.ts';
 
-/** What reaches the windows. */
+/** What reaches the windows, and what one turn hands to the next. */
 export class ChatEngineRuntimeWorkflows extends EngineUnit {
   /** Never waits. A page sees what led to an event before the event itself. */
   broadcast(event: EngineEvent): void {
@@ -12,4 +15,17 @@ export class ChatEngineRuntimeWorkflows extends EngineUnit {
     stream.flushStreamBroadcasts();
     stream.deliver(event);
   }
+
+  /** The files of an earlier prompt that still exist: a missing one would fail the whole turn that goes on with it. */
+  async relayAttachments(projectId: string, threadId: string, attachments: readonly PromptAttachment[]): Promise<PromptAttachment[]> {
+    const readable = await Promise.all(attachments.map(isReadableAttachment));
+    const dropped = attachments.filter((_, index) => !readable[index]).map(attachmentLabel);
+    if (dropped.length > 0) this.host.log.info('Dropped missing files from a continuation relay', { projectId, threadId, dropped });
+    return attachments.filter((_, index) => readable[index]);
+  }
+}
+
+async function isReadableAttachment(attachment: PromptAttachment): Promise<boolean> {
+  if (isRemoteAttachment(attachment) || attachment.url.startsWith('data:')) return true;
+  return attachmentTarget(attachment).then((path) => access(path, constants.R_OK)).then(() => true, () => false);
 }

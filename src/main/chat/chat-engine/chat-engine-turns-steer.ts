@@ -133,7 +133,9 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return {
       projectId, conversationId: threadId, userMessageId: message.id,
       deliverMidTurn: () => this.#deliver(steer),
-      deliverAfterTurn: async () => void await steer.sendAsTurn(),
+      deliverAfterTurn: async () => {
+        await steer.sendAsTurn();
+      },
       discard: () => this.host.threadManager.deleteAppMessages(projectId, threadId, [message.id]),
     };
   }
