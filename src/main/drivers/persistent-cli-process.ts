@@ -32,6 +32,7 @@ export class CliTurnProcess {
   producedOutput = false;
   #errorText = '';
   #bytes = 0;
+  #isOver = false;
 
   constructor(child: HarnessProcess, command: CliTurnCommand, lines: TurnProcessLines) {
     this.child = child;
@@ -45,14 +46,16 @@ export class CliTurnProcess {
       lines.onErrorLine?.(line);
     });
     this.exited = new Promise((resolveExit) => {
-      child.once('exit', (code, signal) => {
-        // A helper left running may hold the pipes open for good, so their end is not waited for.
-        void this.#quiet().then(() => {
-          output();
-          errors();
-          resolveExit({ code, signal });
-        });
-      });
+      const end = (code: number | null, signal: NodeJS.Signals | null): void => {
+        if (this.#isOver) return;
+        output();
+        errors();
+        this.#isOver = true;
+        resolveExit({ code, signal });
+      };
+      child.once('close', end);
+      // A helper left running may hold the pipes open for good, so their end is not waited for.
+      child.once('exit', (code, signal) => void this.#quiet().then(() => end(code, signal)));
     });
     if (command.input !== undefined) child.stdin.write(command.input);
     if (!command.keepInputOpen) child.stdin.end();
@@ -91,6 +94,8 @@ export class CliTurnProcess {
   #read(stream: NodeJS.ReadableStream, onLine: (line: string) => void): () => void {
     const reader = new LineReader();
     stream.on('data', (chunk: Buffer) => {
+      // What a helper prints later is read, or it would block, and belongs to no turn.
+      if (this.#isOver) return;
       this.producedOutput = true;
       this.#bytes += chunk.length;
       for (const line of reader.push(chunk)) onLine(line);
@@ -103,7 +108,7 @@ export class CliTurnProcess {
   }
 
   async #quiet(): Promise<void> {
-    for (let before = -1; before !== this.#bytes && !(this.child.stdout.readableEnded && this.child.stderr.readableEnded);) {
+    for (let before = -1; before !== this.#bytes;) {
       before = this.#bytes;
       await sleep(DRAIN_QUIET_MS);
     }

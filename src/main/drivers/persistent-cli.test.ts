@@ -9,8 +9,9 @@ import { isRecord } from '../../lib/validation.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import type { CliParseContext } from './cli-line-reader.ts';
 import type { CliSessionRecord } from './cli-session.ts';
-import { PersistentCliDriver, serializeContent } from './persistent-cli.ts';
+import { PersistentCliDriver } from './persistent-cli.ts';
 import { OneShotSpawnGate } from './persistent-cli-process.ts';
+import { serializeContent } from './persistent-cli-text.ts';
 
 const log = { dev: () => undefined, info: () => undefined, error: () => undefined };
 

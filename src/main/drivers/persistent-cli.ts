@@ -6,7 +6,7 @@ import type { AgentEvent, QuestionRequest } from '../../lib/types/agent-event.ts
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type {
   AgentDriver, CheapModelRequest, CheapModelResult, CliParseResult, CliTurnCommand, DriverCapabilities, ModelCandidate, ParkedSession, ProcessObserver,
-  PromptAttachment, TitleAttempt, TitleRequest, TurnSendOptions,
+  TitleAttempt, TitleRequest, TurnSendOptions,
 } from '../../lib/types/driver.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
@@ -26,6 +26,7 @@ import { type HarnessProcess, startHarnessProcess } from './harness-process.ts';
 import { describeHarnessExit, prepareHarnessInvocation, resolveHarnessRuntime } from './harness-runtime.ts';
 import { type OneShotOutcome, runOneShotWithCandidates } from './one-shot-runs.ts';
 import { CliTurnProcess, type TurnProcessExit, waitForProcessExit } from './persistent-cli-process.ts';
+import { type OutboundMessage, restartedPrompt } from './persistent-cli-text.ts';
 import { sanitizeAuxiliaryText, sanitizeGeneratedTitle, titlePrompt } from './prompt-text.ts';
 import { TITLE_GENERATION_TIMEOUT_MS, TitleTurnRegistry } from './title-turn-registry.ts';
 
@@ -60,11 +61,6 @@ export interface TurnStart {
   stopped: boolean;
 }
 
-interface OutboundMessage {
-  text: string;
-  attachments: PromptAttachment[];
-}
-
 /**
  * A harness that runs one process per turn and reports its work as JSON lines. A subclass says how its harness is
  * started and what its records mean.
@@ -77,12 +73,12 @@ export abstract class PersistentCliDriver implements AgentDriver {
 
   protected readonly storage: DriverStorage;
   protected readonly log: Log;
+  protected readonly estimateCost: EstimateModelCost | undefined;
   protected readonly titleTurns = new TitleTurnRegistry();
   protected readonly auxiliaryVerdicts: AuxiliaryVerdictStore;
   protected readonly sessionCache = new Map<string, CliSessionRecord>();
   /** The models this driver itself chose for small jobs. */
   protected auxiliaryRoute: readonly ModelCandidate[] = [];
-  readonly #estimateCost: EstimateModelCost | undefined;
   readonly #turnProvenance = new Map<string, TurnProvenance>();
   readonly #activeProcesses = new Map<string, CliTurnProcess>();
   readonly #activeTurnOptions = new Map<string, TurnSendOptions>();
@@ -106,7 +102,7 @@ export abstract class PersistentCliDriver implements AgentDriver {
     this.capabilities = capabilities;
     this.storage = storage;
     this.log = log;
-    this.#estimateCost = estimateCost;
+    this.estimateCost = estimateCost;
     this.auxiliaryVerdicts = new AuxiliaryVerdictStore({ filePath: storage.resolve('auxiliary/verdicts.json'), log });
   }
 
@@ -473,7 +469,7 @@ export abstract class PersistentCliDriver implements AgentDriver {
   }
 
   protected applyEventToSession(session: CliSessionRecord, event: AgentEvent): void {
-    foldEventIntoMessages(session.messages, event, this.#estimateCost);
+    foldEventIntoMessages(session.messages, event, this.estimateCost);
   }
 
   protected appendUserMessage(session: CliSessionRecord, options: TurnSendOptions): void {
@@ -658,27 +654,6 @@ export abstract class PersistentCliDriver implements AgentDriver {
     if (event.status.state === 'waiting' || event.status.state === 'error') this.#structuredProcessIssues.add(sessionId);
     else this.#structuredProcessIssues.delete(sessionId);
   }
-}
-
-/** What a harness without a memory is told when its turn starts again with a new instruction. */
-function restartedPrompt(previous: OutboundMessage, steer: OutboundMessage): OutboundMessage {
-  return {
-    text: [
-      'Continue the active task using the steering update below. Reroruv restarted this stateless harness turn to deliver it.',
-      `Active user request:\n${previous.text}`,
-      `User steering update:\n${steer.text}`,
-    ].join('\n\n'),
-    attachments: [...previous.attachments, ...steer.attachments],
-  };
-}
-
-/** A harness's tool result as text; nothing for what has none. */
-export function serializeContent(value: unknown): string | undefined {
-  if (typeof value === 'string') return value;
-  if (Array.isArray(value)) return value.map(serializeContent).filter(Boolean).join('\n');
-  if (!isRecord(value)) return undefined;
-  if (typeof value['text'] === 'string') return value['text'];
-  return typeof value['content'] === 'string' ? value['content'] : JSON.stringify(value);
 }
 
 function isSessionRecord(value: unknown): value is CliSessionRecord {

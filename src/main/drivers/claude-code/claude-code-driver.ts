@@ -15,7 +15,7 @@ import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/
 import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
-import { type CliSessionRecord, hashProjectPath } from '../cli-session.ts';
+import { type CliSessionRecord, type EstimateModelCost, foldEventIntoMessages, hashProjectPath } from '../cli-session.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
 import { type DriverStorage, PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { OneShotSpawnGate } from '../persistent-cli-process.ts';
@@ -86,9 +86,12 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   readonly #live = new Map<string, LiveTurn>();
   #replacesSystemPrompt: Promise<boolean> | undefined;
 
-  constructor(storage: DriverStorage, baseUrlProviders?: ClaudeProviders, secretVault?: ClaudeSecrets, environment: Readonly<Record<string, string>> = {}) {
+  constructor(
+    storage: DriverStorage, baseUrlProviders?: ClaudeProviders, secretVault?: ClaudeSecrets, environment: Readonly<Record<string, string>> = {},
+    estimateCost?: EstimateModelCost,
+  ) {
     super({
-      id: CLAUDE_HARNESS_ID, name: 'Claude Code', storage,
+      id: CLAUDE_HARNESS_ID, name: 'Claude Code', storage, ...(estimateCost && { estimateCost }),
       capabilities: { attachments: true, nativeResume: true, compaction: true, commands: true, interactivePermissions: true },
     });
     this.#providers = baseUrlProviders;
@@ -197,6 +200,11 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   protected override normalizeInteractionEvents(sessionId: string, events: readonly AgentEvent[]): AgentEvent[] {
     return this.#interactions.record(sessionId, super.normalizeInteractionEvents(sessionId, events));
+  }
+
+  /** The program reports one cost for all messages of a turn, so none of them is priced before its end. */
+  protected override applyEventToSession(session: CliSessionRecord, event: AgentEvent): void {
+    foldEventIntoMessages(session.messages, event, event.type === 'usage.updated' ? undefined : this.estimateCost);
   }
 
   override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {

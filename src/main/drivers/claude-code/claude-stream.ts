@@ -7,7 +7,7 @@ import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
-import { serializeContent } from '../persistent-cli.ts';
+import { serializeContent } from '../persistent-cli-text.ts';
 import { claudeApiRetryIssue, claudeApiRetryKind, claudeResultIssue, claudeSessionLimitIssue, issueOf } from './claude-errors.ts';
 import { messageFromAssistant, nextPlace, partFromBlock, QUESTION_TOOL, textField } from './claude-messages.ts';
 import { aggregateModelUsage, contextTokens, rateLimitWindows, tokenUsage } from './claude-usage.ts';
