@@ -2,15 +2,26 @@ import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
+import { rejectCompletionWaiter, updateCompletionWaiter } from './completion-waiters.ts';
 import type { LiveForeignClaims, RetryRecord, RetryScheduler } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
-import { asConnectionWaitIssue, detectTextualUsageLimitWait, enterRetryWait, scheduleAutomaticRetry } from './provider-waits.ts';
+import { asConnectionWaitIssue, detectTextualUsageLimitWait, enterRetryWait, noteProgress, scheduleAutomaticRetry } from './provider-waits.ts';
+import { recoverWatchdogIssue } from './session-watchdog.ts';
+import { detachThreadTurnBookkeeping, liveForeignClaimedPaths, selfFamilyThreadIds } from './turn-claims.ts';
 
 /** Waits for the network and for providers, and what follows when they are over. */
 export class ChatEngineRuntimeConnectivity extends EngineUnit {
   /** Called with every event of a session that somebody may wait for. */
-  updateCompletionWaiter(_event: AgentEvent): void {}
+  updateCompletionWaiter(event: AgentEvent): void {
+    updateCompletionWaiter(this.host, event);
+    noteProgress(this.host, event);
+  }
+
+  /** For a run that somebody stopped. */
+  rejectCompletionWaiter(sessionId: string, message: string): void {
+    rejectCompletionWaiter(this.host, sessionId, message);
+  }
 
   async attachRetryScheduler(_scheduler: RetryScheduler): Promise<void> {
     throw notAvailable('Retrying by itself');
@@ -40,26 +51,26 @@ export class ChatEngineRuntimeConnectivity extends EngineUnit {
   }
 
   /** Why a silent session may be silent. */
-  async recoverWatchdogIssue(_sessionId: string, _record: SessionRecord): Promise<ProviderIssue | undefined> {
-    throw notAvailable('Explaining a silent session');
+  recoverWatchdogIssue(sessionId: string, record: SessionRecord): Promise<ProviderIssue | undefined> {
+    return recoverWatchdogIssue(this.host, sessionId, record);
   }
 
   async resumeRunAfterRefusedHandOff(_thread: Thread, _reason: string): Promise<{ released: false; reason: string }> {
     throw notAvailable('Resuming a thread that stays here');
   }
 
-  async selfFamilyThreadIds(_projectId: string, threadId: string): Promise<ReadonlySet<string>> {
-    return new Set([threadId]);
+  selfFamilyThreadIds(projectId: string, threadId: string): Promise<ReadonlySet<string>> {
+    return selfFamilyThreadIds(this.host, projectId, threadId);
   }
 
   /** What other running turns of the project claim. */
   liveForeignClaimedPaths(
-    _record: SessionRecord, _familyThreadIds?: ReadonlySet<string>, _runningThreadIds?: ReadonlySet<string>,
+    record: SessionRecord, familyThreadIds?: ReadonlySet<string>, runningThreadIds?: ReadonlySet<string>,
   ): LiveForeignClaims {
-    throw notAvailable('Telling the changes of threads apart');
+    return liveForeignClaimedPaths(this.host, record, familyThreadIds, runningThreadIds);
   }
 
-  detachThreadTurnBookkeeping(_projectId: string, _threadId: string): void {
-    throw notAvailable('Letting go of a turn');
+  detachThreadTurnBookkeeping(projectId: string, threadId: string): void {
+    detachThreadTurnBookkeeping(this.host, projectId, threadId);
   }
 }

@@ -2,6 +2,7 @@ import {
   classifyProviderIssue, isUsageLimitNoticeText, isUsageResetWaitIssue, parseUsageResetAt, TRANSIENT_PROVIDER_RETRY_MS,
 } from '../../../lib/provider-issue.ts';
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
 
@@ -101,6 +102,13 @@ function nextConnectionDelay({ state }: ChatEngine, sessionId: string): number {
   const delay = Math.min(state.connectionRetryDelays.get(sessionId) ?? CONNECTION_RETRY_MS, MAX_CONNECTION_RETRY_MS);
   state.connectionRetryDelays.set(sessionId, delay * 2);
   return delay;
+}
+
+/** A session that produces something has its connection back. */
+export function noteProgress({ state }: ChatEngine, event: AgentEvent): void {
+  const progress = event.type === 'message.part.delta' || (event.type === 'message.part.updated' && event.part.type === 'tool')
+    || (event.type === 'message.completed' && !event.error);
+  if (progress) state.connectionRetryDelays.delete(event.sessionId);
 }
 
 function showRetryTimes(host: ChatEngine, sessionId: string, resetAt: number | undefined, retryAt: number | undefined): void {

@@ -1,7 +1,7 @@
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
-import { probeSessionLiveness } from './session-watchdog.ts';
+import { probeSessionLiveness } from './session-liveness.ts';
 
 /** Sessions that the engine itself keeps busy, outside a turn of their harness. */
 export function engineDrivenSessions({ state, pendingQuestions }: ChatEngine): Set<string> {

@@ -1,5 +1,5 @@
 import type { ChatEngine } from './chat-engine.ts';
-import { probeSessionLiveness } from './session-watchdog.ts';
+import { probeSessionLiveness } from './session-liveness.ts';
 import { captureFailedTurnTranscript } from './turn-rereads.ts';
 
 export interface SessionFailure {
