@@ -18,7 +18,10 @@ export function PermissionCard({ request, thread, focus }: { request: Permission
   const [instead, setInstead] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
   const critical = request.policy?.risk === 'critical';
-  const { title, steps, isCode } = askedFor(request, thread.workingDirectory);
+  const { title, steps, isCode, command = '' } = askedFor(request, thread.workingDirectory);
+
+  // The command stands above; it needs no second telling.
+  const reason = request.policy?.reason.replace(`: ${command}`, '.');
 
   const reply = (answer: PermissionReply, instruction?: string) => {
     if (busy) return;
@@ -36,7 +39,7 @@ export function PermissionCard({ request, thread, focus }: { request: Permission
   return (
     <CardFrame mark="command" label="Permission request" title={title} focus={focus} onKey={onKey} aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}>
       <ol className="steps bare">{steps.map((step, index) => <li key={index}><i>{steps.length > 1 && index + 1}</i>{isCode ? <code>{step}</code> : <span>{step}</span>}</li>)}</ol>
-      {request.policy?.reason && <p className="why">{request.policy.reason}</p>}
+      {reason && <p className="why">{reason}</p>}
       {instead === null ? (
         <div className="answers">
           <button type="button" className={critical ? 'plain' : 'primary'} disabled={busy} onClick={() => reply('once')}>Allow once<kbd>A</kbd></button>
@@ -69,13 +72,16 @@ function Deadline({ expiresAt }: { expiresAt: number | undefined }) {
 }
 
 /** What is to be allowed, in words and as it would be done. */
-function askedFor(request: PermissionRequest, folder: string): { title: string; steps: string[]; isCode: boolean } {
+function askedFor(request: PermissionRequest, folder: string): { title: string; steps: string[]; isCode: boolean; command?: string } {
   const { metadata, permission, patterns } = request;
   const input = isRecord(metadata.input) ? metadata.input : metadata;
   const tool = typeof metadata.tool === 'string' ? metadata.tool : permission;
   const paths = patterns.map(pattern => within(pattern, folder));
   switch (kindOf(tool)) {
-    case 'run': return { title: 'Run this command?', steps: splitCommand(commandOf(input) || patterns.join('\n')), isCode: true };
+    case 'run': {
+      const command = commandOf(input) || patterns.join('\n');
+      return { title: 'Run this command?', steps: splitCommand(command), isCode: true, command };
+    }
     case 'edit': case 'write': return { title: paths.length > 1 ? 'Change these files?' : 'Change this file?', steps: paths, isCode: true };
     case 'read': case 'search': return { title: paths.length > 1 ? 'Read these?' : 'Read this?', steps: paths, isCode: true };
     case 'fetch': return { title: 'Open this address?', steps: patterns, isCode: true };

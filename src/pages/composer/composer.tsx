@@ -13,9 +13,12 @@ import { TurnPickers } from './turn-pickers.tsx';
 const ACTIVITY_MS = 5_000;
 
 export function Composer({ thread, conversation }: { thread: Thread; conversation: Conversation }) {
-  const { api, drafts, notices, catalogs } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, drafts, notices, catalogs, harnesses } = workspace;
   const draft = useStore(drafts.of(thread));
   const keys = useKeys();
+  const offers = useStore(catalogs.list);
+  const installed = useStore(harnesses.rows);
   const toldAt = useRef(0);
   const [sending, setSending] = useState(false);
   const busy = isThreadBusyStatus(thread.status);
@@ -25,6 +28,7 @@ export function Composer({ thread, conversation }: { thread: Thread; conversatio
   useEffect(() => {
     return () => void drafts.flush(thread.id);
   }, [thread.id, drafts]);
+  useEffect(() => { if (offers.length && installed && !thread.settings?.modelId) void workspace.settleModel(thread); }, [workspace, offers, installed, thread]);
   useEffect(() => { if (!catalogs.list.get().length) void catalogs.load(thread.projectId); }, [catalogs, thread.projectId]);
 
   const write = (text: string) => {

@@ -23,7 +23,7 @@ export function RunningLine({ thread, conversation, turn, cards }: { thread: Thr
   const waiting = thread.status === 'awaiting_approval';
   const now = useNow(busy || waiting ? 1_000 : null);
 
-  if (!busy && !waiting) return <Standstill thread={thread} status={status} />;
+  if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
   const began = status?.startedAt ?? turn?.ask?.message.createdAt;
   const tasks = turn?.items.find(item => item.kind === 'tasks')?.tasks;
   const done = tasks?.filter(task => task.state === 'done').length ?? 0;
@@ -39,19 +39,23 @@ export function RunningLine({ thread, conversation, turn, cards }: { thread: Thr
 }
 
 /** A turn that failed or waits for better times says so, with the next step. */
-function Standstill({ thread, status }: { thread: Thread; status: SessionStatus | null }) {
+function Standstill({ thread, status, conversation, turn }: { thread: Thread; status: SessionStatus | null; conversation: Conversation; turn: Turn | undefined }) {
   const { api, notices } = useWorkspace();
+  const refusal = useStore(conversation.failure);
   const issue = status?.issue;
   const paused = thread.status === 'working-paused';
-  if (!paused && status?.state !== 'error') return null;
+  if (!paused && status?.state !== 'error' && thread.status !== 'failed') return null;
+  // The reason stands in the answer when the agent got that far.
+  const told = turn?.items.some(item => item.kind === 'error');
+  const reason = issue?.message ?? (told ? undefined : refusal ?? thread.lastError) ?? (paused ? 'The turn is paused.' : 'The turn failed.');
   const again = issue?.autoResumeAt ?? issue?.retryAt;
   const retry = () => void notices.attempt(() => api.invoke('agent:retry', thread.projectId, thread.id));
   return (
     <Strip mark={paused ? 'pause' : 'fail'}>
-      <span className="now cut" title={issue?.rawError ?? issue?.message}>{issue?.message ?? 'The turn is paused.'}{paused && again && ` Goes on by itself at ${atTime(again)}.`}</span>
+      <span className="now cut" title={issue?.rawError ?? reason}>{reason}{paused && again && ` Goes on by itself at ${atTime(again)}.`}</span>
       <span className="push" />
-      {!paused && <button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('agent:dismissSessionError', thread.projectId, thread.id))}>Dismiss</button>}
-      {(paused || issue?.retryable) && <button type="button" className="plain" onClick={retry}>Try again</button>}
+      {status?.state === 'error' && <button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('agent:dismissSessionError', thread.projectId, thread.id))}>Dismiss</button>}
+      {issue?.retryable !== false && <button type="button" className="plain" onClick={retry}>Try again</button>}
     </Strip>
   );
 }

@@ -47,16 +47,18 @@ export interface ToolLine {
   note: string;
 }
 
-const VERBS: Record<ToolKind, [string, string]> = {
-  read: ['Read', 'Reading'], search: ['Looked', 'Searching'], edit: ['Edited', 'Editing'], write: ['Wrote', 'Writing'], run: ['Ran', 'Running'],
-  fetch: ['Fetched', 'Fetching'], tasks: ['Planned', 'Planning'], question: ['Asked', 'Asking'], other: ['Used', 'Using'],
+/** Done, under way, and as the running line says it. */
+const VERBS: Record<ToolKind, [string, string, string]> = {
+  read: ['Read', 'Read', 'Reading'], search: ['Looked', 'Look', 'Searching'], edit: ['Edited', 'Edit', 'Editing'], write: ['Wrote', 'Write', 'Writing'], run: ['Ran', 'Run', 'Running'],
+  fetch: ['Fetched', 'Fetch', 'Fetching'], tasks: ['Planned', 'Plan', 'Planning'], question: ['Asked', 'Ask', 'Asking'], other: ['Used', 'Use', 'Using'],
 };
 
 /** How a call reads: verb, target and what the agent says of it. */
 export function lineOf(part: ToolPart, folder: string): ToolLine {
   const { input, title } = part.state;
   const kind = kindOf(part.tool);
-  const [verb, doing] = VERBS[kind];
+  const [done, now, doing] = VERBS[kind];
+  const verb = part.state.status === 'pending' || part.state.status === 'running' ? now : done;
   const path = firstText(input, 'file_path', 'filePath', 'path', 'notebook_path', 'filename', 'target_file');
   const words = firstText(input, 'description', 'action_summary', 'actionSummary');
   switch (kind) {

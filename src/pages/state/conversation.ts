@@ -30,6 +30,8 @@ export class Conversation {
   readonly shown = new Store<Shown>({ messages: [], grewAtStart: false });
   readonly status = new Store<SessionStatus | null>(null);
   readonly usage = new Store<UsageUpdatedEvent | null>(null);
+  /** Why the last message, though kept, led to no turn. */
+  readonly failure = new Store<string | null>(null);
   readonly threadId: string;
   readonly #api: PageApi;
   readonly #threads: Threads;
@@ -38,6 +40,8 @@ export class Conversation {
   #stops: (() => void)[] = [];
   #frame = 0;
   #wasBusy = false;
+  #session: string | undefined;
+  readonly #askedSessions = new Set<string>();
 
   constructor(api: PageApi, threads: Threads, threadId: string) {
     this.#api = api;
@@ -47,6 +51,7 @@ export class Conversation {
 
   open(): void {
     this.#wasBusy = this.#isBusy();
+    this.#session = this.#thread()?.sessionId;
     this.#stops = [
       this.#api.on('agent:event', event => { if (isEngineEvent(event)) this.#onEvent(event); }),
       this.#api.on('thread:messagesChanged', (_projectId, threadId) => { if (threadId === this.threadId) void this.#readNewest(); }),
@@ -89,13 +94,14 @@ export class Conversation {
     this.load.set({ state: 'ready', hasOlder: page.hasOlder });
   }
 
-  /** Shows the message at once; should it not be taken, it goes again and the failure is the caller's. */
+  /** Shows the message at once; should it not be kept, it goes again and the failure is the caller's. */
   async send(thread: Thread, draft: Draft): Promise<void> {
     const id = messageId();
     const files = draft.files.map((file, index): FilePart => ({ type: 'file', id: `${id}-file-${index}`, messageID: id, mime: file.mime, url: fileUrl(file.path), filename: file.name }));
     const attachments = files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
     const text: AgentPart[] = draft.text ? [{ type: 'text', id: `${id}-text`, messageID: id, text: draft.text }] : [];
     this.#live = new Map(this.#live).set(id, { id, role: 'user', origin: 'user', parts: [...text, ...files], createdAt: Date.now() });
+    this.failure.set(null);
     this.#show();
     try {
       if (isThreadBusyStatus(thread.status)) await this.#api.invoke('agent:steerPrompt', thread.projectId, thread.id, draft.text, attachments, id);
@@ -103,13 +109,14 @@ export class Conversation {
     } catch (error) {
       await this.#readNewest();
       this.#forget(id);
-      if (this.#stored.some(message => message.id === id)) return;
-      throw error;
+      if (!this.#stored.some(message => message.id === id)) throw error;
+      this.failure.set(sentenceOf(error));
     }
   }
 
   #onEvent(event: EngineEvent): void {
-    if (!('sessionId' in event) || !this.#isOurs(event)) return;
+    if (!('sessionId' in event)) return;
+    if (!this.#isOurs(event)) return this.#meetSession(event.sessionId);
     switch (event.type) {
       case 'message.part.updated':
         this.#live = withPart(this.#live, event.part, this.#nextTime());
@@ -134,12 +141,25 @@ export class Conversation {
     return event.threadId === this.threadId || event.sessionId === this.#thread()?.sessionId;
   }
 
+  /** A first turn streams before the page has heard whose session it is: an unknown one may be ours. */
+  #meetSession(sessionId: string): void {
+    const thread = this.#thread();
+    const isKnown = this.#askedSessions.has(sessionId) || [...this.#threads.all.get().values()].some(each => each.sessionId === sessionId);
+    if (!thread || !this.#isBusy() || isKnown) return;
+    this.#askedSessions.add(sessionId);
+    this.#api.invoke('thread:get', thread.projectId, thread.id).then(now => {
+      if (now?.sessionId) this.#threads.put([now]);
+      else this.#askedSessions.delete(sessionId);
+    }, () => this.#askedSessions.delete(sessionId));
+  }
+
   /** A session that is new to the thread has streamed before we knew of it; an ended turn is in the store. */
   #onThreadChange(): void {
-    const busy = this.#isBusy();
-    if (busy === this.#wasBusy) return;
-    this.#wasBusy = busy;
     const thread = this.#thread();
+    const busy = this.#isBusy();
+    if (busy === this.#wasBusy && thread?.sessionId === this.#session) return;
+    this.#wasBusy = busy;
+    this.#session = thread?.sessionId;
     if (busy && thread) void this.#readStream(thread).then(() => this.#show());
     else void this.#readNewest();
   }

@@ -112,6 +112,12 @@ export class Workspace {
     if (next) this.navigation.openWaiting(next.id);
   }
 
+  /** A thread that was made before any agent had answered gets its model once one has. */
+  async settleModel(thread: Thread): Promise<void> {
+    const settings = thread.settings?.modelId ? undefined : this.#settingsForNew(thread.projectId);
+    if (settings) await this.threads.changeSettings(thread, { ...thread.settings, ...settings });
+  }
+
   async stopTurn(thread: Thread): Promise<void> {
     await this.notices.attempt(() => this.api.invoke('agent:abort', thread.projectId, thread.id));
   }
@@ -128,7 +134,8 @@ export class Workspace {
       if (used?.permissionLevel !== 'vantle_mode') settings.permissionLevel = used?.permissionLevel;
       return withoutAbsent(settings);
     }
-    const catalog = this.catalogs.list.get().find(each => each.models.length && each.catalogStatus !== 'unavailable');
+    const installed = this.harnesses.rows.get()?.filter(row => row.status === 'available').map(row => row.id) ?? [];
+    const catalog = this.catalogs.list.get().find(each => each.models.length && each.catalogStatus !== 'unavailable' && installed.includes(each.harnessId));
     return catalog?.models[0] && selectModel(catalog, catalog.models[0], {});
   }
 }
