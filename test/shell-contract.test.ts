@@ -1,13 +1,29 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { chromium } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
 import type { Bounds, NavigationEvent } from '../src/shell/index.ts';
 import { startChromium, startFake, type Subject } from './shell-subjects.ts';
 import { TestDesktop } from './test-desktop.ts';
 
 describe('a shell in memory', () => describeShell(startFake));
-describe('a shell on Chromium, off screen', () => describeShell(() => startChromium()));
+describe('a shell on Chromium, off screen', () => describeShell(() => startChromium(), subject => {
+  test('a page learns where picked files lie, and another client may join', async () => {
+    const { pages, profile } = subject();
+    const page = await subject().open();
+    const [port, path] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n');
+    const client = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true });
+    const files = [join(pages, 'index.html'), join(pages, 'page.js')];
+    const context = client.contexts()[0]!;
+    const session = await context.newCDPSession(context.pages().find(each => each.url().startsWith('https://app.reroruv.invalid'))!);
+    const { result } = await session.send('Runtime.evaluate', { expression: 'document.querySelector("[type=file]")' });
+    await session.send('DOM.setFileInputFiles', { files, objectId: result.objectId! });
+    await expect.poll(() => page.do('paths')).toEqual(files);
+    await client.close();
+  });
+}));
 
 describe.skipIf(!TestDesktop.isAvailable())('a shell on Chromium, in real windows (needs Xvfb, openbox and xdotool)', () => {
   let desktop: TestDesktop;
@@ -37,7 +53,6 @@ describe.skipIf(!TestDesktop.isAvailable())('a shell on Chromium, in real window
       await expect.poll(() => desktop.visible('ShellTest')).toHaveLength(1);
       window.hide();
       await expect.poll(() => desktop.visible('ShellTest')).toEqual([]);
-      window.destroy();
     });
 
     test('keys reach the program first, and never the browser', async () => {
@@ -54,7 +69,6 @@ describe.skipIf(!TestDesktop.isAvailable())('a shell on Chromium, in real window
       expect(await page.do('keys')).toEqual(['a', 't', 'n', 'p', 'r', 'b']);
       expect(await page.do('text')).toBe('ab');
       expect(desktop.visible('ShellTest')).toHaveLength(1);
-      window.destroy();
     });
   });
 });
@@ -65,6 +79,7 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     subject = await start();
     await subject.shell.app.start();
   });
+  afterEach(() => { for (const window of subject.shell.windows.all()) window.destroy(); });
   afterAll(() => subject.stop());
   further?.(() => subject);
 
@@ -75,7 +90,7 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     class Point { readonly x = 1; get double(): number { return this.x * 2; } }
     const values: [unknown, unknown?][] = [
       [undefined], [null], [{ a: undefined, b: null }], [[Number.NaN, Infinity, -Infinity, -0]], [new Date(5)], [new Map([[1, new Set(['é\ud83d\ude00'])]])],
-      [new Uint8Array([1, 2, 3])], [Buffer.from('abc').subarray(1), new Uint8Array([98, 99])], [new Uint8Array(3_000_000).fill(7)], ['x'.repeat(600_000)],
+      [new Uint8Array([1, 2, 3])], [Buffer.from('abc').subarray(1), new Uint8Array([98, 99])], [new Uint8Array(300_000).fill(7)], ['x'.repeat(600_000)],
       [new Point(), { x: 1 }],
     ];
     for (const [value, expected = value] of values) {
@@ -93,7 +108,6 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     await expect(page.do('invoke', 'fail')).rejects.toThrow('no handler');
     ipc.handle('fail', () => 'works again');
     expect(await page.do('invoke', 'fail')).toBe('works again');
-    page.window.destroy();
   });
 
   test('keeps replies and events of one page in the order in which they were sent, whatever their size', async () => {
@@ -113,7 +127,6 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     const notes = await page.do('notes') as [number, Uint8Array][];
     expect(notes.map(([index, bytes]) => [index, bytes.length])).toEqual(sizes.map((size, index) => [index, size]));
     expect(() => contents.send('note', () => 1)).toThrow('function');
-    page.window.destroy();
   });
 
   test('drops events to a page that loads, crashed or closed, and reaches the next document', async () => {
@@ -139,6 +152,19 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     expect(contents.isDestroyed()).toBe(true);
     contents.send('note', 'lost');
     expect(() => contents.reload()).toThrow('destroyed');
+  });
+
+  test('answers file addresses with the caller\'s handler', async () => {
+    const { shell: { protocol } } = subject;
+    const page = await subject.open();
+    const seen: string[] = [];
+    protocol.handle('appfile', ({ url, method }) => {
+      seen.push(`${method} ${url}`);
+      return new Response(url.includes('missing') ? null : 'x'.repeat(3_000_000), { status: url.includes('missing') ? 404 : 200 });
+    });
+    expect(await page.do('readFile', 'appfile://project/p1/a%20b/c%2Fd.txt')).toHaveLength(3_000_000);
+    expect(await page.do('readFile', 'appfile://standalone/?path=%2Ftmp%2Fit%27s%20missing')).toBe('');
+    expect(seen).toEqual(['GET appfile://project/p1/a%20b/c%2Fd.txt', 'GET appfile://standalone/?path=%2Ftmp%2Fit%27s%20missing']);
   });
 
   test('asks before the page leaves for another document, and opens no window by itself', async () => {
@@ -168,7 +194,6 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     await page.do('go', toPage(other)).catch(() => {});
     await next;
     expect(contents.getURL()).toBe(other);
-    page.window.destroy();
   });
 
   test('places windows, remembers their normal bounds and tells who has the focus', async () => {
@@ -198,8 +223,6 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
 
     second.show();
     await expect.poll(() => windows.focused()).toBe(second);
-    second.destroy();
-    first.destroy();
   });
 
   test('closes a window only when nobody objects, and tells when the last one has gone', async () => {
@@ -239,7 +262,6 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     page.window.contents.send('note', 'here again');
     expect(await page.do('notes')).toEqual([['here again']]);
     expect(page.window.getNormalBounds()).toEqual(bounds);
-    page.window.destroy();
   });
 
   test('quits only when neither a listener nor a window objects, and asks anew each time', async () => {

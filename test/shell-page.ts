@@ -4,8 +4,11 @@ import type { PageTransport } from '../src/preload/transport.ts';
 export interface PageWorld {
   go(url: string): void;
   openWindow(url: string): void;
+  readFile(url: string): Promise<string>;
   /** The keys that the page's own listeners saw. */
   readonly keys?: readonly string[];
+  /** Where the files lie that the page's own listener was given. */
+  readonly paths?: readonly string[];
   /** What stands in the page's text field. */
   text?(): string;
 }
@@ -18,6 +21,8 @@ export function runTestPage(line: PageTransport, world: PageWorld): void {
     noteReply: async channel => notes.push([await line.invoke(String(channel))]),
     notes: () => notes.splice(0),
     arguments: () => [...line.arguments],
+    readFile: url => world.readFile(String(url)),
+    paths: () => world.paths,
     keys: () => world.keys,
     text: () => world.text?.(),
     go: url => world.go(String(url)),

@@ -13,6 +13,8 @@ import { runTestPage } from './shell-page.ts';
 export interface Subject {
   readonly shell: Shell;
   readonly pages: string;
+  /** The browser's own folder; it names the port for a second client there. */
+  readonly profile: string;
   /** Codes with which the program ended itself. */
   readonly exits: readonly number[];
   open(options?: Partial<WindowOptions>): Promise<TestWindow>;
@@ -64,10 +66,14 @@ export function startFake(): Subject {
   return {
     shell,
     pages,
+    profile: shell.app.paths.profile,
     get exits() { return shell.exitCode === undefined ? exits : [shell.exitCode]; },
     open: options => open(shell, pages, options, window => {
       const { contents } = window as FakeWindow;
-      contents.onLoaded(() => runTestPage(contents.page, { go: url => contents.navigate(url), openWindow: url => contents.openLink(url) }));
+      contents.onLoaded(() => runTestPage(contents.page, {
+        go: url => contents.navigate(url), openWindow: url => contents.openLink(url),
+        readFile: async url => await (await shell.fetchFile(url)).text(),
+      }));
     }),
     loseBrowser: () => shell.loseBrowser(),
     stop: async () => {},
@@ -82,15 +88,18 @@ export async function startChromium(display = ''): Promise<Subject> {
   const bridge = join(folder, 'bridge.js');
   mkdirSync(pages);
   await buildPage(bridge, join(pages, 'page.js'));
-  writeFileSync(join(pages, 'index.html'), '<!doctype html><title>Test page</title><input autofocus><script src="page.js"></script>');
+  writeFileSync(join(pages, 'index.html'), '<!doctype html><title>Test page</title><input autofocus><input type=file multiple><script src="page.js"></script>');
   const exits: number[] = [];
   vi.stubEnv('DISPLAY', display);
   vi.stubEnv('WAYLAND_DISPLAY', '');
-  const shell = await createShell({ name: 'ShellTest', version: '1.0.0', paths: { app: folder, profile, pages }, endProcess: code => exits.push(code) });
+  const shell = await createShell({
+    name: 'ShellTest', version: '1.0.0', paths: { app: folder, profile, pages }, browserFlags: ['--remote-debugging-port=0'], endProcess: code => exits.push(code),
+  });
   const browser = (): number => Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
   return {
     shell,
     pages,
+    profile,
     exits,
     open: options => open(shell, pages, { bridge, ...options }),
     loseBrowser: () => process.kill(browser(), 'SIGKILL'),
@@ -108,11 +117,15 @@ async function buildPage(bridge: string, page: string): Promise<void> {
     build({ stdin: { contents, resolveDir: import.meta.dirname, loader: 'ts' }, outfile, bundle: true, format: 'iife', target: 'esnext' });
   await Promise.all([
     bundle("import { connect } from '../src/preload/transport.ts'; globalThis.line = connect();", bridge),
-    bundle(`import { runTestPage } from './shell-page.ts';
+    bundle(`import { toWebAddress } from '../src/lib/app-file-address.ts';
+      import { runTestPage } from './shell-page.ts';
       const keys = [];
       const field = document.querySelector('input');
       field.addEventListener('keydown', event => { if (event.key.length === 1 && !event.defaultPrevented) keys.push(event.key); });
+      const paths = [];
+      document.querySelector('[type=file]').addEventListener('change', event => paths.push(...[...event.target.files].map(file => line.pathOf(file))));
       runTestPage(line, {
+        paths, readFile: async url => await (await fetch(toWebAddress(url))).text(),
         keys, text: () => field.value, go: url => { location.href = url; }, openWindow: url => { window.open(url); },
       });`, page),
   ]);

@@ -33,7 +33,7 @@ export class FilePaths {
   #hold(event: Event): void {
     const files = filesOf(event).filter(file => !this.#known.has(file));
     const target = event.target;
-    if (!event.isTrusted || !files.length || !target) return;
+    if (!files.length || !target) return;
     event.stopImmediatePropagation();
     // Otherwise the browser opens what was dropped.
     event.preventDefault();

@@ -14,9 +14,9 @@ export function findDialogProgram(env: NodeJS.ProcessEnv): DialogProgram {
   const folders = env.PATH?.split(delimiter).filter(Boolean) ?? [];
   const find = (name: string): string | undefined => folders.map(folder => join(folder, name)).find(isExecutable);
   const zenity = find('zenity');
-  if (zenity) return new Zenity(args => run(zenity, args, env));
+  if (zenity) return new Zenity((args, signal) => run(zenity, args, env, signal));
   const kdialog = find('kdialog');
-  if (kdialog) return new KDialog(args => run(kdialog, args, env));
+  if (kdialog) return new KDialog((args, signal) => run(kdialog, args, env, signal));
   throw new DialogUnavailableError('A dialog cannot be shown, because neither zenity nor kdialog is installed.');
 }
 
@@ -28,7 +28,7 @@ interface Answer {
 }
 
 class Zenity implements DialogProgram {
-  readonly #run: (args: readonly string[], signal?: AbortSignal) => Promise<Answer>;
+  readonly #run: Run;
 
   constructor(runProgram: Run) {
     this.#run = runProgram;

@@ -60,9 +60,13 @@ export class SingleInstance {
   }
 
   async #receive(socket: Socket): Promise<void> {
-    socket.on('data', () => { if (socket.bytesRead > MAX_LAUNCH) socket.destroy(); });
     try {
-      const launch: unknown = JSON.parse(await text(socket));
+      const chunks: Buffer[] = [];
+      for await (const chunk of socket.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
+        chunks.push(chunk);
+        if (socket.bytesRead > MAX_LAUNCH) throw new RangeError('Too long for a launch');
+      }
+      const launch: unknown = JSON.parse(Buffer.concat(chunks).toString());
       if (!isLaunch(launch)) throw new TypeError('Not a launch');
       socket.end('ok');
       this.#launched.emit(launch);

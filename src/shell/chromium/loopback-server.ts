@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { createHmac, randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
@@ -12,15 +12,13 @@ import type { ProtocolHandler } from '../protocol.ts';
  */
 export class LoopbackServer {
   readonly port: number;
-  readonly #server: Server;
   readonly #origin: string;
   readonly #sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 512 * 1024 * 1024 });
   readonly #offers = new Map<string, (socket: WebSocket) => void>();
-  readonly #fileSecret = newSecret();
+  readonly #fileKey = randomBytes(32);
   readonly #handler: ProtocolHandler;
 
   private constructor(server: Server, origin: string, handler: ProtocolHandler) {
-    this.#server = server;
     this.port = (server.address() as AddressInfo).port;
     this.#origin = origin;
     this.#handler = handler;
@@ -51,30 +49,30 @@ export class LoopbackServer {
     return { address: `ws://127.0.0.1:${this.port}${path}`, withdraw: () => { this.#offers.delete(path); } };
   }
 
-  /** Where the browser finds the bytes behind an `appfile:` address. */
+  /** Where the browser finds the bytes behind an `appfile:` address; a page that learns it learns of no other file. */
   fileAddress(url: string): string {
-    return `http://127.0.0.1:${this.port}/${this.#fileSecret}/${url.slice('appfile://'.length)}`;
+    // As the browser will write it: an HTTP address escapes more characters.
+    const path = new URL(url.slice(FILE_SCHEME.length), 'http://127.0.0.1/').href.slice('http://127.0.0.1/'.length);
+    return `http://127.0.0.1:${this.port}/${this.#seal(path)}/${path}`;
   }
 
-  close(): void {
-    this.#server.close();
-    this.#server.closeAllConnections();
-    for (const socket of this.#sockets.clients) socket.terminate();
+  #seal(path: string): string {
+    return createHmac('sha256', this.#fileKey).update(path).digest('base64url');
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const prefix = `/${this.#fileSecret}/`;
-    if (!request.url?.startsWith(prefix)) {
+    const [, seal, path] = /^\/([^/]+)\/(.*)$/s.exec(request.url ?? '') ?? [];
+    if (path === undefined || seal !== this.#seal(path)) {
       response.writeHead(404).end();
       return;
     }
     const gone = new AbortController();
     response.on('close', () => gone.abort());
     try {
-      const answer = await this.#handler(new Request(`appfile://${request.url.slice(prefix.length)}`, {
+      const answer = await this.#handler(new Request(FILE_SCHEME + path, {
         method: request.method, headers: headersOf(request), signal: gone.signal,
       }));
-      // The address is the secret: only the app's own pages are ever sent there.
+      // Who knows the address was sent there by one of the app's own pages.
       response.writeHead(answer.status, { ...Object.fromEntries(answer.headers), 'access-control-allow-origin': '*' });
       if (answer.body) await pipeline(Readable.from(answer.body), response);
       else response.end();
@@ -86,6 +84,7 @@ export class LoopbackServer {
   }
 }
 
+const FILE_SCHEME = 'appfile://';
 const newSecret = (): string => randomBytes(24).toString('base64url');
 
 function headersOf(request: IncomingMessage): Headers {

@@ -2,8 +2,6 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 
 /** A name that can exist nowhere: the shell answers every request for it. */
 export const PAGE_ORIGIN = 'https://app.reroruv.invalid';
-/** Stands for `appfile:` where the browser accepts no scheme of ours: in frames and in `fetch`. */
-export const FILE_ORIGIN = 'https://files.reroruv.invalid';
 
 /** Callers know the app's documents by their `file:` address, the browser by one below the page origin. */
 export class PageAddresses {

@@ -1,9 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { FILE_ORIGIN, toAppFileAddress } from '../../lib/app-file-address.ts';
 import type { DevToolsSession } from './devtools-connection.ts';
 import type { Header, PausedRequest } from './devtools-protocol.ts';
 import type { LoopbackServer } from './loopback-server.ts';
-import { FILE_ORIGIN, PAGE_ORIGIN, type PageAddresses } from './page-addresses.ts';
+import { PAGE_ORIGIN, type PageAddresses } from './page-addresses.ts';
 import type { ChromiumPage } from './page.ts';
 
 const TYPES: Readonly<Record<string, string>> = {
@@ -48,7 +49,7 @@ export class PageServer {
       await root.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
-    const file = fileUrl(url);
+    const file = toAppFileAddress(url);
     if (file) {
       await fulfil(root, requestId, 307, { location: this.#loopback.fileAddress(file), 'access-control-allow-origin': '*' });
     } else if (this.#addresses.isPage(url)) {
@@ -79,11 +80,6 @@ async function fulfil(
 ): Promise<void> {
   const responseHeaders: Header[] = Object.entries(headers).map(([name, value]) => ({ name, value }));
   await root.send('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders, ...body && { body: body.toString('base64') } });
-}
-
-function fileUrl(url: string): string | undefined {
-  if (url.startsWith('appfile://')) return url;
-  return url.startsWith(`${FILE_ORIGIN}/`) ? `appfile://${url.slice(FILE_ORIGIN.length + 1)}` : undefined;
 }
 
 function contentPolicy(loopbackPort: number): string {
