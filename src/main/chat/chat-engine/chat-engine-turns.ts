@@ -89,6 +89,11 @@ export class ChatEngineTurns extends EngineUnit {
     this.#signals.emitters.delete(sessionId);
   }
 
+  /** The harness has said that the turn is over, and its driver still holds it. */
+  hasParkedIdle(sessionId: string): boolean {
+    return this.#signals.parkedIdles.has(sessionId);
+  }
+
   /** At the end of the engine. */
   cancelParkedIdles(): void {
     this.#signals.parkedIdles.cancelAll();

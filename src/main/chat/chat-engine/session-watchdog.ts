@@ -51,7 +51,8 @@ export async function fireSessionWatchdog(host: ChatEngine, sessionId: string): 
 
   const driver = host.units.turns.sessionDriver(sessionId);
   if (driver?.hasActiveTurn && driver.isSessionBusy) {
-    const holdsTurn = driver.hasActiveTurn(sessionId);
+    // A driver may forget to let go of a turn that its harness has reported as over.
+    const holdsTurn = driver.hasActiveTurn(sessionId) && !host.units.turns.hasParkedIdle(sessionId);
     const liveness = await probeSessionLiveness(driver, record, sessionId);
     if (movedOn()) return;
     if (holdsTurn && liveness === 'busy' && !stalled) return extend('Session silent while its driver still owns the turn; extending watchdog');
