@@ -41,8 +41,16 @@ export interface PermissionPolicyOptions {
   restrictToAllowed?: boolean;
   sensitiveFileProtectionEnabled?: boolean;
   now?: () => number;
-  /** Whether a path is a link, whose target could lie anywhere. Asks the file system by default. */
-  isLink?: (path: string) => boolean;
+  /** The file system by default. */
+  files?: PolicyFiles;
+}
+
+/** What the policy must know of files to prove where a command works. */
+export interface PolicyFiles {
+  /** A link's target could lie anywhere. */
+  isLink(path: string): boolean;
+  /** Whether git, run in the folder, may work in another one. */
+  isGitRedirected(folder: string): boolean;
 }
 
 export type PermissionVerdict = PermissionLevel | 'ask';

@@ -1,28 +1,178 @@
-import { resolve } from 'node:path';
+import { hasTraversal, isAbsolutePath, isWithinDirectory } from '../../lib/path-text.ts';
 import { isVantleMode } from '../../lib/permission-level.ts';
+import { deletionTargets, isTheVoid, scratchListingPaths } from '../../lib/shell-targets.ts';
 import type {
   PermissionDecision, PermissionPolicyOptions, PermissionRisk, PermissionScope, PermissionVerdict, PolicyRequest,
 } from '../../lib/types/permission.ts';
+import { isScratchCommand, readRemovals } from './command-proofs.ts';
+import { isDestructiveCommand } from './destructive-commands.ts';
+import { OwnedPaths } from './owned-paths.ts';
+import {
+  classifyPermissionRisk, isDestructivePermission, isSafeAutoPermission, isShellPermission, normalizePermissionName, SENSITIVE_FILES_PERMISSION,
+} from './permission-terms.ts';
+import { DEFAULT_PROTECTED_PATTERNS, protectedPathMatcher } from './protected-paths.ts';
 
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
 
-/** Decides whether what a harness asks for may pass without the user. Keeps nothing between requests. */
+const AUTO_REVIEW_REASON = 'Auto Review   every permission that is not explicitly denied is auto-approved.';
+
+/** A request as the rules read it. */
+interface ReadRequest {
+  /** Normalised. */
+  permission: string;
+  risk: PermissionRisk;
+  paths: readonly string[];
+  commands: readonly string[];
+  unclassifiedTool: string | undefined;
+  scope: PermissionScope;
+}
+
+interface Denial {
+  reason: string;
+  risk: PermissionRisk;
+}
+
+/**
+ * Decides whether what a harness asks for may pass without the user. Whatever can't be read to its end is not proven,
+ * and so ends on a card where proof is needed. Keeps nothing between requests.
+ */
 export class PermissionPolicy {
   private readonly options: PermissionPolicyOptions;
-  private readonly now: () => number;
+  private readonly owned: OwnedPaths;
+  private readonly isProtected: (resolved: string) => boolean;
+  private readonly restrictToAllowed: boolean;
+  private readonly sensitiveFileProtectionEnabled: boolean;
 
   constructor(options: PermissionPolicyOptions) {
+    const vantleMode = isVantleMode(options.mode);
     this.options = options;
-    this.now = options.now ?? Date.now;
+    this.owned = new OwnedPaths(options);
+    this.isProtected = protectedPathMatcher(this.owned.projectRoot, vantleMode ? [] : [...DEFAULT_PROTECTED_PATTERNS, ...options.protectedPathPatterns ?? []]);
+    this.restrictToAllowed = options.restrictToAllowed === true && !vantleMode;
+    this.sensitiveFileProtectionEnabled = options.sensitiveFileProtectionEnabled !== false && !vantleMode;
   }
 
-  evaluate(request: PolicyRequest): PermissionDecision {
-    const paths = [...(request.path === undefined ? [] : [request.path]), ...(request.paths ?? [])];
-    const scope = { projectRoot: this.options.projectRoot, paths: paths.map((path) => resolve(this.options.projectRoot, path)) };
-    return isVantleMode(this.options.mode)
-      ? this.createDecision('vantle_mode', true, 'Vantle Mode   the agent works on an external Vantle, so every operation is auto-approved.', 'medium', scope)
-      : this.createDecision('ask', false, 'This needs your approval.', 'medium', scope);
+  evaluate({ permission: name, path, paths = [], commands = [], unclassifiedTool }: PolicyRequest): PermissionDecision {
+    const permission = normalizePermissionName(name);
+    const touched = path === undefined ? paths : [path, ...paths];
+    const request: ReadRequest = {
+      permission, risk: classifyPermissionRisk(permission), paths: touched, commands, unclassifiedTool, scope: this.createScope(touched),
+    };
+    const { mode } = this.options;
+    if (isVantleMode(mode)) {
+      return this.createDecision('vantle_mode', true, 'Vantle Mode   the agent works on an external Vantle, so every operation is auto-approved.', request.risk, request.scope);
+    }
+    if (permission === SENSITIVE_FILES_PERMISSION) return this.evaluateSensitiveFiles(request);
+    if (permission === '') return this.createDecision('ask', false, 'A permission name is required.', 'low', request.scope);
+    return mode === 'auto_review' ? this.evaluateAutoReview(request) : this.evaluateFullAccess(request);
+  }
+
+  private evaluateSensitiveFiles({ paths, scope }: ReadRequest): PermissionDecision {
+    if (!this.sensitiveFileProtectionEnabled) {
+      return this.createDecision(this.options.mode, true, 'Sensitive-file checks are disabled in settings.', 'low', scope);
+    }
+    const outside = paths.filter((path) => !this.owned.isWorkspacePath(path) && !this.owned.isAgentCreatedPath(path));
+    if (paths.length > 0 && outside.length === 0) {
+      return this.createDecision('auto_review', true, 'Auto-approved: the protected file is inside this session\'s own workspace.', 'low', scope);
+    }
+    return outside.length < paths.length
+      ? this.createDecision('ask', false, 'This action targets a protected file outside this session\'s own workspace. Approval is required for this invocation.', 'critical', this.createScope(outside))
+      : this.createDecision('ask', false, 'This action targets a file in your sensitive-file block list. Approval is required for this invocation.', 'critical', scope);
+  }
+
+  private evaluateFullAccess({ risk, scope }: ReadRequest): PermissionDecision {
+    return this.createDecision('full_access', true, 'Full Access   yolo mode, every operation is auto-approved.', risk, scope);
+  }
+
+  private evaluateAutoReview(request: ReadRequest): PermissionDecision {
+    const { permission, paths, commands, risk, scope, unclassifiedTool } = request;
+    const approve = (reason: string): PermissionDecision => this.createDecision('auto_review', true, reason, risk, scope);
+    const ask = (denial: Denial): PermissionDecision => this.createDecision('ask', false, denial.reason, denial.risk, scope);
+
+    if (unclassifiedTool === undefined && this.isScratchScope(request)) {
+      return approve('Auto-approved: the operation stays inside this thread\'s scratch folder.');
+    }
+    if (this.isAgentCreatedCleanup(request)) return approve('Auto-approved: the agent is removing a file this session created itself.');
+    if (isDestructivePermission(permission)) return ask({ reason: `Destructive permission requires explicit approval: ${permission}`, risk });
+
+    if (commands.some(isDestructiveCommand)) return this.evaluateDestructiveCommands(request, approve, ask);
+
+    const listed = unclassifiedTool === undefined ? this.listedScratchFolders(request) : undefined;
+    if (listed !== undefined) {
+      return this.createDecision('auto_review', true, 'Auto-approved: listing the workspace directory owned by this chat.', 'low', this.createScope(listed));
+    }
+    if (this.restrictToAllowed) {
+      return this.isAttachedRead(request) ? approve('Auto-approved: a read of a file the user attached to this chat.') : ask(restrictedDenial(risk));
+    }
+    const denial = this.getAutoReviewPathDenial(paths, risk) ?? unclassifiedDenial(unclassifiedTool);
+    return denial === undefined ? approve(AUTO_REVIEW_REASON) : ask(denial);
+  }
+
+  /** Removals of the session's own work pass, but open no way for what else the request does. */
+  private evaluateDestructiveCommands(
+    { paths, commands, risk, unclassifiedTool }: ReadRequest, approve: (reason: string) => PermissionDecision, ask: (denial: Denial) => PermissionDecision,
+  ): PermissionDecision {
+    const remainders = commands.map((command) => readRemovals(command, this.owned));
+    const unproven = commands.find((command, index) => remainders[index] === undefined && isDestructiveCommand(command));
+    if (unproven !== undefined) return ask({ reason: `Recursive or destructive command requires explicit approval: ${unproven}`, risk: 'critical' });
+    if (this.restrictToAllowed && remainders.some((remainder) => remainder !== 'nothing')) return ask(restrictedDenial(risk));
+    const others = paths.filter((path) => !this.owned.isConfinedDeletionTarget(this.owned.resolve(path)));
+    const denial = this.getAutoReviewPathDenial(others, risk) ?? unclassifiedDenial(unclassifiedTool);
+    if (denial !== undefined) return ask(denial);
+    const isKnown = remainders.every((remainder) => remainder === 'nothing' || remainder === 'harmless');
+    return approve(isKnown ? 'Auto-approved: the command removes only files inside this session\'s own workspace.' : AUTO_REVIEW_REASON);
+  }
+
+  private isScratchScope({ permission, paths, commands }: ReadRequest): boolean {
+    if (this.owned.scratchPaths.length === 0 || paths.length + commands.length === 0) return false;
+    const removes = isDestructivePermission(permission);
+    return paths.every((path) => this.owned.isScratchPath(this.owned.projectRoot, path) && !(removes && !this.owned.isConfinedDeletionTarget(this.owned.resolve(path))))
+      && commands.every((command) => isScratchCommand(command, this.owned));
+  }
+
+  private isAgentCreatedCleanup({ permission, paths, commands }: ReadRequest): boolean {
+    if (!this.owned.hasCreated()) return false;
+    const targets = deletionTargets(permission, paths, commands, this.owned.projectRoot);
+    return targets !== undefined && [...paths, ...targets].every((path) => this.owned.isAgentCreatedPath(path) && this.owned.isConfinedDeletionTarget(this.owned.resolve(path)));
+  }
+
+  /** The folders a request lists, when they are exactly scratch folders. */
+  private listedScratchFolders({ permission, paths, commands }: ReadRequest): string[] | undefined {
+    if (!isShellPermission(permission) || commands.length === 0) return undefined;
+    const listed = commands.map((command) => scratchListingPaths(command, this.owned.projectRoot));
+    const folders = listed.flatMap((targets) => targets ?? []);
+    const isScratch = (path: string): boolean => this.owned.scratchPaths.includes(this.owned.resolve(path));
+    return listed.every((targets) => targets !== undefined) && [...folders, ...paths].every(isScratch) ? folders : undefined;
+  }
+
+  private isAttachedRead({ permission, paths, commands }: ReadRequest): boolean {
+    return commands.length === 0 && isSafeAutoPermission(permission) && paths.length > 0 && paths.every((path) => this.owned.isAllowedPath(path));
+  }
+
+  /** Where a path lies stops a request only when the request is critical or the path protected. */
+  private getAutoReviewPathDenial(paths: readonly string[], risk: PermissionRisk): Denial | undefined {
+    for (const path of paths) {
+      const resolved = this.owned.resolve(path);
+      if (this.owned.isAllowedPath(path)) continue;
+      if (!this.owned.isWorkspacePath(path) && this.isProtected(resolved)) {
+        return { reason: `Protected path access requires explicit approval: ${path}`, risk: 'critical' };
+      }
+      if (risk !== 'critical') continue;
+      if (hasTraversal(path)) return { reason: `Path traversal is not permitted: ${path}`, risk };
+      if (isWithinDirectory(this.owned.projectRoot, resolved) || this.isAllowedExternalPath(resolved)) continue;
+      const kind = isAbsolutePath(path) ? 'absolute external path' : 'path outside the project root';
+      return { reason: `The ${kind} is not permitted: ${path}`, risk };
+    }
+    return undefined;
+  }
+
+  private isAllowedExternalPath(resolved: string): boolean {
+    return isTheVoid(resolved) || this.owned.isScratchRoot(resolved) || this.owned.isWorkspacePath(resolved);
+  }
+
+  private createScope(paths: readonly string[]): PermissionScope {
+    return { projectRoot: this.owned.projectRoot, paths: paths.map((path) => this.owned.resolve(path)) };
   }
 
   private createDecision(
@@ -30,7 +180,17 @@ export class PermissionPolicy {
   ): PermissionDecision {
     const facts = { decision, reason, risk, scope };
     if (decision !== 'ask') return { ...facts, approved, approval: { required: false }, ledger: { permission: '', ...facts } };
-    const expiresAt = this.now() + (this.options.approvalTtlMs ?? DEFAULT_APPROVAL_TTL_MS);
+    const expiresAt = (this.options.now ?? Date.now)() + (this.options.approvalTtlMs ?? DEFAULT_APPROVAL_TTL_MS);
     return { ...facts, approved, approval: { required: true, expiresAt }, ledger: { permission: '', ...facts, expiresAt } };
   }
+}
+
+function restrictedDenial(risk: PermissionRisk): Denial {
+  return {
+    reason: 'Work inside this chat workspace is already authorized; access outside it requires an attached input or your approval.', risk,
+  };
+}
+
+function unclassifiedDenial(tool: string | undefined): Denial | undefined {
+  return tool === undefined ? undefined : { reason: `"${tool}" is a tool Reroruv cannot verify as read-only, so it needs your approval.`, risk: 'critical' };
 }

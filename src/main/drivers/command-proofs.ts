@@ -1,0 +1,102 @@
+import { isReadableTarget } from '../../lib/shell-folders.ts';
+import { type ShellStep, shellSteps } from '../../lib/shell-steps.ts';
+import { isTheVoid, MAX_READ_COMMAND_LENGTH } from '../../lib/shell-targets.ts';
+import { isDestructiveCommand } from './destructive-commands.ts';
+import type { OwnedPaths } from './owned-paths.ts';
+
+export const MAX_PROVEN_COMMAND_LENGTH = MAX_READ_COMMAND_LENGTH;
+
+/** What a command does beside its proven removals: nothing, only harmless things, or what nobody can tell. */
+export type Remainder = 'nothing' | 'harmless' | 'unknown';
+
+/** An entry of the folder a command runs in. */
+const PLAIN_NAME = /^(?!\.\.?$)[^\\/]+$/;
+
+/** Whether every step of a command line reads, writes and removes in scratch folders alone. */
+export function isScratchCommand(command: string, owned: OwnedPaths): boolean {
+  const steps = readSteps(command, owned);
+  // Once something was moved, a link may stand where a folder was.
+  let moved = false;
+  return steps !== undefined && steps.every((step) => {
+    const { segment, folders, effect } = step;
+    const stays = (operands: readonly string[]): boolean => (!moved || operands.length === 0) && owned.areScratchTargets(folders, operands);
+    if (!stays(writtenFiles(step))) return false;
+    switch (effect.kind) {
+      case 'enters': {
+        const targets = segment.tokens.slice(1).filter((token) => !token.startsWith('-'));
+        return targets.length === 1 && stays(targets);
+      }
+      case 'reads': case 'writes': {
+        const inside = stays(effect.operands) && (effect.operands.length > 0 || owned.areScratchTargets(folders, ['.']));
+        moved ||= effect.kind === 'writes' && effect.moves;
+        return inside;
+      }
+      case 'removes': return !moved && effect.operands.length > 0 && effect.operands.every((operand) => isScratchRemoval(step, operand, owned));
+      case 'cleans': return !moved && owned.areScratchTargets(folders, ['.']) && folders.every((folder) => owned.isConfinedCleaning(folder, effect.ignored));
+      default: return false;
+    }
+  });
+}
+
+/**
+ * What a command line does beside removing what is the session's own; nothing when it removes nothing or when that
+ * can't be proven.
+ */
+export function readRemovals(command: string, owned: OwnedPaths): Remainder | undefined {
+  const steps = readSteps(command, owned) ?? [];
+  const proof: RemovalProof = { removes: false, remainder: 'nothing', changed: false, left: false };
+  return steps.every((step) => proveStep(step, owned, proof)) && proof.removes ? proof.remainder : undefined;
+}
+
+interface RemovalProof {
+  removes: boolean;
+  remainder: Remainder;
+  /** An earlier step may have put links in the place of folders, */
+  changed: boolean;
+  /** and the shell may have gone through one of them since. */
+  left: boolean;
+}
+
+function proveStep(step: ShellStep, owned: OwnedPaths, proof: RemovalProof): boolean {
+  const { segment, folders, effect } = step;
+  const removesOwn = (operand: string): boolean => folders.every((folder) => owned.isConfinedRemoval(folder, operand));
+  const writesOwn = (operand: string): boolean => !proof.changed && removesOwn(`${operand}/`);
+  const ownOutput = writtenFiles(step).every(writesOwn);
+  switch (effect.kind) {
+    case 'hides': return false;
+    case 'enters':
+      proof.left ||= proof.changed;
+      return ownOutput;
+    case 'removes':
+      proof.removes = true;
+      return ownOutput && effect.operands.length > 0 && effect.operands.every(removesOwn)
+        && !proof.left && (!proof.changed || effect.operands.every((operand) => PLAIN_NAME.test(operand)));
+    case 'cleans':
+      proof.removes = true;
+      return ownOutput && !proof.changed && folders.every((folder) => owned.isConfinedCleaning(folder, effect.ignored));
+    default: {
+      const moves = effect.kind === 'writes' && effect.moves;
+      const harmless = ownOutput && (effect.kind === 'reads' || effect.kind === 'writes' && effect.operands.every(writesOwn));
+      if (!harmless) proof.remainder = 'unknown';
+      else if (proof.remainder === 'nothing') proof.remainder = 'harmless';
+      proof.changed ||= moves || effect.kind === 'runs';
+      // What is moved in from elsewhere would be removed with the rest.
+      return (harmless || !moves) && !isDestructiveCommand(segment.text);
+    }
+  }
+}
+
+/** A pattern for names in one folder takes no more than emptying that folder would. */
+function isScratchRemoval({ folders }: ShellStep, operand: string, owned: OwnedPaths): boolean {
+  const [, folder = '.', name = operand] = /^(.*)[\\/]([^\\/]+)$/.exec(operand) ?? [];
+  const target = /[*?[\]]/.test(name) && !name.startsWith('.') && !name.includes('**') ? `${folder}/.` : operand;
+  return isReadableTarget(target) && folders.every((from) => from !== undefined && owned.isScratchPath(from, folder) && owned.isConfinedRemoval(from, target));
+}
+
+function writtenFiles({ redirectTargets }: ShellStep): string[] {
+  return redirectTargets.filter((target) => !isTheVoid(target));
+}
+
+function readSteps(command: string, owned: OwnedPaths): ShellStep[] | undefined {
+  return command.length > MAX_PROVEN_COMMAND_LENGTH ? undefined : shellSteps(command, owned.projectRoot, owned.follow);
+}

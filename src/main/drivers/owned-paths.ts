@@ -1,0 +1,133 @@
+import { hasTraversal, isWithinDirectory, parentPath, resolvePath, toPosixPath } from '../../lib/path-text.ts';
+import { isReadableTarget, type PossibleFolders } from '../../lib/shell-folders.ts';
+import type { PermissionPolicyOptions, PolicyFiles } from '../../lib/types/permission.ts';
+import { policyFiles } from './policy-files.ts';
+
+export const TDL_SCRATCH_DIRECTORY = '.tdl';
+/** The app keeps its own files there, some of them the only copies. */
+export const SCRATCH_RESERVED_DIRECTORIES = ['designs', 'git', 'secrets', 'specs', 'utilities', 'videos', 'work'] as const;
+
+/**
+ * Which paths a session may work with on its own. A path counts only when no link lies on the way from the folder
+ * that the session owns: behind a link everything could be someone else's.
+ */
+export class OwnedPaths {
+  readonly projectRoot: string;
+  readonly scratchPaths: readonly string[];
+  readonly workspaceRoots: readonly string[];
+  private readonly allowedPaths: readonly string[];
+  private readonly agentCreatedPaths: ReadonlySet<string>;
+  private readonly scratchReserved: readonly string[];
+  private readonly workspaceReserved: readonly string[];
+  private readonly files: PolicyFiles;
+
+  constructor(options: PermissionPolicyOptions) {
+    this.files = options.files ?? policyFiles;
+    this.projectRoot = resolvePath(options.projectRoot, '');
+    const all = (paths: Iterable<string> = []): string[] => [...paths].map((path) => this.resolve(path));
+    this.scratchPaths = all(options.scratchPaths);
+    this.workspaceRoots = all(options.workspaceRoots);
+    this.allowedPaths = all(options.allowedPaths);
+    this.agentCreatedPaths = new Set(all(options.agentCreatedPaths).map(toPosixPath));
+    this.scratchReserved = reservedIn(this.scratchPaths.filter((root) => toPosixPath(root).endsWith(`/${TDL_SCRATCH_DIRECTORY}`)));
+    this.workspaceReserved = reservedIn(this.workspaceRoots.map((root) => resolvePath(root, TDL_SCRATCH_DIRECTORY)));
+  }
+
+  resolve(path: string): string {
+    return resolvePath(this.projectRoot, path);
+  }
+
+  /** Where an operand of a command leads. Left by "..", a link leads to its target's parent, which nobody knows here. */
+  readonly follow = (folder: string, operand: string): string | undefined => {
+    const names = operand.split(/[\\/]/);
+    const leavesLink = names.some((name, index) => name === '..' && this.files.isLink(resolvePath(folder, names.slice(0, index).join('/'))));
+    return leavesLink ? undefined : resolvePath(folder, operand);
+  };
+
+  isAllowedPath(path: string): boolean {
+    const resolved = this.resolve(path);
+    return this.allowedPaths.some((root) => resolved === root || this.isWithoutLink(root, resolved, 'below'));
+  }
+
+  isWorkspacePath(path: string): boolean {
+    return isPlain(path) && this.workspaceRoots.some((root) => this.isWithoutLink(root, this.resolve(path)));
+  }
+
+  hasCreated(): boolean {
+    return this.agentCreatedPaths.size > 0;
+  }
+
+  /** Exactly a path the session made; a folder around it may hold more. */
+  isAgentCreatedPath(path: string): boolean {
+    const resolved = this.resolve(path);
+    if (!this.agentCreatedPaths.has(toPosixPath(resolved))) return false;
+    return this.isWithoutLink(isWithinDirectory(this.projectRoot, resolved) ? this.projectRoot : resolvePath(resolved, '/'), resolved, 'below');
+  }
+
+  isScratchRoot(resolved: string): boolean {
+    return this.scratchPaths.some((root) => this.isWithoutLink(root, resolved)) && !isWithinAny(this.scratchReserved, resolved);
+  }
+
+  isScratchPath(base: string, path: string): boolean {
+    return isPlain(path) && this.isScratchRoot(resolvePath(base, path));
+  }
+
+  /** Every operand lies in scratch, in whichever of the folders the command runs. */
+  areScratchTargets(folders: PossibleFolders, operands: readonly string[]): boolean {
+    return operands.every((operand) => isReadableTarget(operand) && folders.every((folder) => folder !== undefined && this.isScratchPath(folder, operand)));
+  }
+
+  /** Removing it takes only what the session owns. */
+  isConfinedDeletionTarget(resolved: string): boolean {
+    if (this.holdsReserved(resolved)) return false;
+    // A link is removed itself, so only the way to it counts.
+    const isOwned = (root: string): boolean => this.isWithoutLink(root, resolved === root ? root : parentPath(resolved));
+    return this.isAgentCreatedPath(resolved)
+      || this.scratchPaths.some(isOwned) && !isWithinAny(this.scratchReserved, resolved)
+      || this.workspaceRoots.some(isOwned) && !isWithinAny(this.workspaceReserved, resolved);
+  }
+
+  /** The operand of a removal lies where only the session's own work is. */
+  isConfinedRemoval(folder: string | undefined, operand: string): boolean {
+    if (folder === undefined || !isReadableTarget(operand)) return false;
+    const resolved = this.follow(folder, operand);
+    // A separator at the end means what a link leads to.
+    return resolved !== undefined && this.isConfinedDeletionTarget(resolved) && !(/[\\/]\.?$/.test(operand) && this.files.isLink(resolved));
+  }
+
+  /** Git would clean only inside the folder, and only what the session owns. */
+  isConfinedCleaning(folder: string | undefined, ignored: boolean): boolean {
+    if (folder === undefined || this.files.isGitRedirected(folder)) return false;
+    // The app's own folder is among the ignored files.
+    if (ignored && this.holdsReserved(folder)) return false;
+    return this.isScratchRoot(folder)
+      || this.workspaceRoots.some((root) => this.isWithoutLink(root, folder)) && !isWithinAny(this.workspaceReserved, folder);
+  }
+
+  /** Removing the folder would take the app's own files along. */
+  private holdsReserved(resolved: string): boolean {
+    return [...this.scratchReserved, ...this.workspaceReserved].some((folder) => isWithinDirectory(resolved, folder) && folder !== resolved);
+  }
+
+  private isWithoutLink(root: string, path: string, from: 'root' | 'below' = 'root'): boolean {
+    if (!isWithinDirectory(root, path)) return false;
+    for (let at = path; at !== root; at = parentPath(at)) {
+      if (this.files.isLink(at)) return false;
+      if (parentPath(at) === at) break;
+    }
+    return from === 'below' || !this.files.isLink(root);
+  }
+}
+
+function reservedIn(dataFolders: readonly string[]): string[] {
+  return dataFolders.flatMap((folder) => SCRATCH_RESERVED_DIRECTORIES.map((name) => resolvePath(folder, name)));
+}
+
+function isWithinAny(folders: readonly string[], path: string): boolean {
+  return folders.some((folder) => isWithinDirectory(folder, path));
+}
+
+/** Nothing in the path leads out of where it begins. */
+function isPlain(path: string): boolean {
+  return path !== '' && !path.startsWith('~') && !hasTraversal(path);
+}

@@ -1,0 +1,48 @@
+import { lstatSync, readFileSync, statSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import type { PolicyFiles } from '../../lib/types/permission.ts';
+
+/** Settings by which git works in another folder or runs a program of its own. */
+const REDIRECTING_SETTING = /(?:^|\])\s*(?:worktree|fsmonitor|path)\s*=(?!\s*(?:true|false)\s*$)/im;
+
+/** What no command line tells of the files it names. Whatever can't be looked at counts as unsafe. */
+export const policyFiles: PolicyFiles = {
+  isLink(path) {
+    try {
+      return lstatSync(path).isSymbolicLink();
+    } catch (error) {
+      return !isMissing(error);
+    }
+  },
+
+  isGitRedirected(folder) {
+    try {
+      return gitSettings(folder).some((settings) => REDIRECTING_SETTING.test(settings));
+    } catch {
+      return true;
+    }
+  },
+};
+
+/** The repository's own settings, and those of a linked checkout. */
+function gitSettings(folder: string): string[] {
+  const entry = join(folder, '.git');
+  const kind = statSync(entry, { throwIfNoEntry: false });
+  if (kind === undefined) return dirname(folder) === folder ? [] : gitSettings(dirname(folder));
+  const own = kind.isDirectory() ? entry : resolve(folder, readFileSync(entry, 'utf8').replace(/^gitdir:\s*/, '').trim());
+  const common = resolve(own, readIfPresent(join(own, 'commondir')).trim());
+  return [join(common, 'config'), join(own, 'config.worktree')].map(readIfPresent);
+}
+
+function readIfPresent(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch (error) {
+    if (isMissing(error)) return '';
+    throw error;
+  }
+}
+
+function isMissing(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && (error.code === 'ENOENT' || error.code === 'ENOTDIR');
+}
