@@ -1,4 +1,4 @@
-import type { AgentDriver } from '../../../lib/types/driver.ts';
+import type { AgentDriver, HarnessCommand } from '../../../lib/types/driver.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { releaseOrphanedHarnessSession } from './orphaned-sessions.ts';
 import type { OrphanedSession } from './orphaned-sessions.ts';
@@ -12,6 +12,9 @@ export interface HarnessRestartResult {
   detail?: string;
 }
 
+/** They open no screen of the harness's own. */
+const HEADLESS_COMMANDS: readonly string[] = ['config', 'settings', 'usage-credits'];
+const SKILL_HINT = 'Invoke this skill in the active session';
 const BUSY_STATES: readonly (string | undefined)[] = ['working', 'waiting'];
 
 /** Long-lived harness processes: they run the build that was on disk when they started. */
@@ -70,6 +73,20 @@ export class ChatEngineProvidersHarness extends EngineUnit {
   harnessHasActiveTurn(harnessId: string): boolean {
     const sessionIds = [...this.host.sessionRegistry.keys()];
     return this.harnessDrivers(harnessId).some((driver) => sessionIds.some((sessionId) => driver.hasActiveTurn?.(sessionId)));
+  }
+
+  /** What the composer offers: the harness's skills and the few native commands that work without its terminal. */
+  async discoverHarnessCommands(driver: AgentDriver, projectPath: string): Promise<HarnessCommand[]> {
+    const { capabilityDiscovery } = this.host.state;
+    const [commands = [], claims] = await Promise.all([driver.listCommands?.(projectPath), capabilityDiscovery?.harnessSkillClaims(projectPath)]);
+    // A harness may also report a skill that was installed for another one.
+    const own = commands.filter(({ name, source }) => {
+      const claimants = source === 'skill' ? claims?.get(name.toLowerCase()) : undefined;
+      return !claimants || claimants.has(driver.id);
+    });
+    const { skill = [] } = driver.id === 'claude-code' ? await capabilityDiscovery?.discover(projectPath, driver.id) ?? {} : {};
+    const enabled = skill.filter((each) => each.enabled).map(({ name, description }) => ({ name, description: description || SKILL_HINT, source: 'skill' }));
+    return [...own, ...enabled].filter(({ name, source }) => source === 'skill' || HEADLESS_COMMANDS.includes(name));
   }
 
   /** Pages may send anything. */

@@ -244,6 +244,13 @@ export interface AcpAgents extends AcpAgentSource {
   ensureAcpAgentsLoaded(): Promise<void>;
 }
 
+/** What is installed for the harnesses of a project. */
+export interface CapabilityDiscovery {
+  discover(projectPath: string, harnessId: string): Promise<{ skill?: { name: string; description?: string; enabled: boolean }[] }>;
+  /** Skill name in lower case to the harnesses it was installed for. */
+  harnessSkillClaims(projectPath: string): Promise<ReadonlyMap<string, ReadonlySet<string>>>;
+}
+
 /** A prompt that is told of folders the user moved since the last one. */
 export interface WorkPathDelivery {
   projectId: string;
@@ -286,6 +293,7 @@ export interface EngineServices extends CardServices {
   secretVault?: { resolve(reference: string): Promise<string> };
   modelPricing?: { enrichMissingContext(catalogs: ProviderCatalog[]): Promise<ProviderCatalog[]> };
   acpAgents?: AcpAgents;
+  capabilityDiscovery?: CapabilityDiscovery;
   promptAssembler?: Pick<PromptAssembler, 'getAssembledPromptWithLayers'>;
   deliverWithWorkPathNotices?: (delivery: WorkPathDelivery) => Promise<void>;
   /** For a thread whose own row did not change, but something that is shown with it. */

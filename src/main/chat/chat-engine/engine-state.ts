@@ -13,6 +13,7 @@ import type { StreamSlot } from './chat-engine-turns-stream.ts';
 import type { IdleWaiter } from './idle-signals.ts';
 import { CATALOG_PROBES } from './engine-limits.ts';
 import type { EngineServices } from './engine-services.ts';
+import { GenerationClock } from './generation-clock.ts';
 import type { ProviderCatalogSnapshot } from './provider-catalog-snapshot.ts';
 import { TokenUsageAttributionRecorder } from './token-attribution.ts';
 import type { TurnStreamEntry } from './turn-stream-cache.ts';
@@ -87,6 +88,8 @@ export interface EngineState extends EngineServices {
   /** How long the next wait for a connection is; forgotten once the session produces something. */
   connectionRetryDelays: Map<string, number>;
   ghostWorkingCandidates: Set<string>;
+  /** How long models write. */
+  generationClock: GenerationClock;
   heldSteers: Map<string, HeldSteer>;
   incompleteTurnRecoveryAttempts: Map<string, number>;
   outboundMessageIdsBySession: Map<string, Set<string>>;
@@ -172,6 +175,7 @@ export function createEngineState(services: EngineServices): EngineState {
     completionWaiters: new Map(),
     connectionRetryDelays: new Map(),
     ghostWorkingCandidates: new Set(),
+    generationClock: new GenerationClock(),
     heldSteers: new Map(),
     incompleteTurnRecoveryAttempts: new Map(),
     outboundMessageIdsBySession: new Map(),

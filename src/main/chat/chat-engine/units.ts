@@ -22,6 +22,7 @@ import { ChatEngineProvidersHarness } from './chat-engine-providers-harness.ts';
 import { ChatEngineQuestionsAsk } from './chat-engine-questions-ask.ts';
 import { ChatEngineQuestionsSecrets } from './chat-engine-questions-secrets.ts';
 import { ChatEngineQuestions } from './chat-engine-questions.ts';
+import { ChatEngineRuntimeAgents } from './chat-engine-runtime-agents.ts';
 import { ChatEngineRuntimeConnectivity } from './chat-engine-runtime-connectivity.ts';
 import { ChatEngineRuntimeWorkflows } from './chat-engine-runtime-workflows.ts';
 import { ChatEngineSecrets } from './chat-engine-secrets.ts';
@@ -137,6 +138,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'turns-steer': new ChatEngineTurnsSteer(host),
     'capacity-continue': new ChatEngineCapacityContinue(host),
     'turns-send-prompt': new ChatEngineTurnsSendPrompt(host),
+    'runtime-agents': new ChatEngineRuntimeAgents(host),
     'runtime-connectivity': new ChatEngineRuntimeConnectivity(host),
     permissions: new ChatEnginePermissions(host),
     messages: new ChatEngineMessages(host),

@@ -1,0 +1,24 @@
+import { isRecord, requireString, validateEntityId } from '../../../lib/validation.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
+
+export interface HarnessHandlerContext {
+  ipc: Pick<TrustedIpcMain, 'handle'>;
+  chatEngine: Pick<ChatEngine, 'units'>;
+}
+
+/** What pages ask of a harness itself, beside its turns. */
+export function registerHarnessHandlers({ ipc, chatEngine }: HarnessHandlerContext): void {
+  const { 'runtime-agents': agents, 'providers-harness': harnesses } = chatEngine.units;
+
+  ipc.handle('agent:listCommands', (_event, projectId, threadId, harnessId) => (
+    agents.listCommands(validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID'), harnessId ? harnesses.requireHarnessId(harnessId) : undefined)
+  ));
+  ipc.handle('agent:runCommand', (_event, projectId, threadId, commandId, args) => agents.runCommand(
+    validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID'), requireString(commandId, 'Command ID'),
+    requireString(args ?? '', 'Command arguments', true),
+  ));
+  ipc.handle('agent:restartHarnessRuntime', (_event, harnessId, options) => (
+    harnesses.restartHarnessRuntime(harnesses.requireHarnessId(harnessId), { force: isRecord(options) && options.force === true })
+  ));
+}
