@@ -1,0 +1,68 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { RunningApp, TestHome } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+
+let model: ModelServer;
+beforeAll(async () => {
+  model = await ModelServer.start();
+});
+afterAll(() => model[Symbol.asyncDispose]());
+
+/** Claude Code asks the scripted model instead of its own service. */
+const claude = (): Record<string, string> => ({
+  ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+});
+
+async function say(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Message' }).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+test('a conversation grows, asks before it deletes, and goes on after a restart', async () => {
+  using home = new TestHome();
+  const folder = home.makeFolder('ledger-api');
+  const reports = home.makeFolder('ledger-api/old-reports');
+  {
+    await using app = await RunningApp.start(home, { dialogAnswers: [[folder]], environment: claude() });
+    const { page } = app;
+    await page.getByRole('button', { name: /^Open a folder/ }).click();
+    await page.getByRole('combobox', { name: 'Agent' }).click();
+    await page.getByRole('option', { name: 'Claude Code' }).click();
+
+    model.script({ text: 'The totals are rounded twice, once in the sum and once in the view.', paceMs: 150 });
+    await say(page, 'Why are the totals off by a cent?');
+    const conversation = page.getByRole('region', { name: 'Conversation' });
+    await conversation.getByText('The totals are', { exact: false }).waitFor();
+    await app.screenshot('answer-grows');
+    await conversation.getByText('once in the view.').waitFor();
+
+    model.script({ text: 'The old reports are in the way.', run: `rm -r ${join(folder, 'old-reports')}` }, { text: 'They are gone.' });
+    await say(page, 'Clean up the old reports');
+    const card = conversation.getByRole('region', { name: 'Permission request' });
+    await card.waitFor();
+    expect(existsSync(reports)).toBe(true);
+    await app.screenshot('permission-card');
+    await card.getByRole('button', { name: /^Allow once/ }).click();
+    await conversation.getByText('They are gone.').waitFor();
+    expect(existsSync(reports)).toBe(false);
+    await app.screenshot('allowed');
+    expect(await app.stop()).toBe(0);
+  }
+  {
+    await using app = await RunningApp.start(home, { environment: claude() });
+    const { page } = app;
+    const conversation = page.getByRole('region', { name: 'Conversation' });
+    await conversation.getByText('They are gone.').waitFor();
+    await conversation.getByText('once in the view.').waitFor();
+    await app.screenshot('conversation-restored');
+
+    model.script({ text: 'You asked about the totals.' });
+    await say(page, 'What did I ask first?');
+    await conversation.getByText('You asked about the totals.').waitFor();
+    expect(model.lastRequest.text).toContain('Why are the totals off by a cent?');
+    expect(await app.stop()).toBe(0);
+  }
+});
