@@ -16,6 +16,7 @@ import type { AcpAgentSource } from '../../providers/provider-connection.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
 import type { PromptAssembler } from '../prompt-assembler/prompt-assembler.ts';
 import type { CardServices, RemoteCards } from './card-services.ts';
+import type { DisplayDeviceAttention } from './display-device-attention.ts';
 
 export interface EngineWindows {
   all(): readonly { contents: EventTarget }[];
@@ -281,9 +282,11 @@ export interface EngineServices extends CardServices {
   connectivity?: Connectivity;
   instances?: SiblingInstances;
   /** Lets the other instances follow a conversation live. */
-  eventBus?: { publishAgentEvent(event: EngineEvent): void };
+  eventBus?: { publishAgentEvent(event: EngineEvent): void; onRemoteEvent?(listener: (remote: { event: EngineEvent }) => void): () => void };
   vantleChat?: RemoteTurns & RemoteCards;
   generatedArtifactService?: GeneratedArtifacts;
+  /** Follows agents to the phones and simulators they work on. */
+  displayDeviceAttention?: DisplayDeviceAttention;
   usageRepo?: UsageLedger;
   estimateModelCost?: EstimateModelCost;
   memoryService?: AuxiliaryUsageTally;
