@@ -1,5 +1,6 @@
 import { isReroruvCustomProviderId } from '../../../lib/custom-provider-id.ts';
 import type { AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
+import { validateEntityId } from '../../../lib/validation.ts';
 import { findHarness } from '../../agents/harness-catalog.ts';
 import { isHarnessAvailableAsync } from '../../agents/harness-availability.ts';
 import { buildProcessEnvironmentAsync } from '../../drivers/process-environment.ts';
@@ -21,6 +22,8 @@ export async function refreshAccountUsage(host: ChatEngine, query: AccountUsageQ
   const { state, units } = host;
   const { harnessId, providerId = harnessId, vantleId } = query;
   if (!harnessId || !providerId) return [];
+  // It becomes an argument of an outside program.
+  validateEntityId(providerId, 'Provider ID');
   const account = await state.accountRegistry?.resolveForProvider(harnessId, providerId, query.accountId);
   const accountEnvironment = account ? state.accountRegistry?.environment(account) ?? {} : {};
   const accountId = account?.id ?? harnessId;

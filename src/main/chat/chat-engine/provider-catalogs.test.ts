@@ -181,4 +181,5 @@ test('a quota comes whole from the best source that has one', async () => {
   state.openUsage = undefined;
   expect(await ask()).toEqual([]);
   expect(await units['providers-catalog'].refreshAccountUsage({})).toEqual([]);
+  await expect(units['providers-catalog'].refreshAccountUsage({ harnessId: 'codex', providerId: '--help' })).rejects.toThrow('Provider ID');
 });
