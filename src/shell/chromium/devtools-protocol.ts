@@ -89,6 +89,7 @@ export interface Commands {
   'Runtime.evaluate': Command<
     { expression: string; contextId?: number; awaitPromise?: boolean; returnByValue?: boolean; userGesture?: boolean }, Evaluation>;
   'Runtime.runIfWaitingForDebugger': Command<Nothing>;
+  'Runtime.terminateExecution': Command<Nothing>;
   'Target.activateTarget': Command<{ targetId: string }>;
   'Target.closeTarget': Command<{ targetId: string }>;
   'Target.setDiscoverTargets': Command<{ discover: boolean; filter: readonly { type: string }[] }>;

@@ -89,6 +89,7 @@ export class ChromiumPage implements PageContents {
     this.#requireAlive();
     this.#expected = true;
     this.#state = 'loading';
+    this.#freeScript();
     this.#host?.session.tell('Page.reload', {});
   }
 
@@ -112,6 +113,7 @@ export class ChromiumPage implements PageContents {
 
   forceCrash(): void {
     this.#requireAlive();
+    this.#freeScript();
     this.#host?.session.tell('Page.crash', {});
   }
 
@@ -179,6 +181,11 @@ export class ChromiumPage implements PageContents {
 
   failed(message: string, browserUrl = this.#url): void {
     this.#loadFailed.emit({ url: this.#services.addresses.toCaller(browserUrl), message });
+  }
+
+  /** A page caught in an endless script hears nothing, not even that it should reload. */
+  #freeScript(): void {
+    if (this.#host?.watchdog.silent) this.#host.session.tell('Runtime.terminateExecution', {});
   }
 
   #requireAlive(): void {

@@ -15,6 +15,10 @@ export class Watchdog {
     this.#timer.unref();
   }
 
+  get silent(): boolean {
+    return this.#silent;
+  }
+
   stop(): void {
     clearInterval(this.#timer);
   }
