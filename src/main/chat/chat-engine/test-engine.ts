@@ -1,0 +1,135 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { EngineEvent } from '../../../lib/types/agent-event.ts';
+import type { TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
+import type { AgentDriver } from '../../../lib/types/driver.ts';
+import type { ProjectFingerprint } from '../../../lib/types/session.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import { testDatabase } from '../../database/test-database.ts';
+import { ProjectManager } from '../../engines/project-manager.ts';
+import { ThreadManager } from '../../engines/thread-manager.ts';
+import { StorageEngine } from '../../storage/storage-engine.ts';
+import type { Log } from '../../system/logger.ts';
+import { turnStreamPath } from '../turn-stream-log.ts';
+import { ChatEngine } from './chat-engine.ts';
+import type { EngineServices, TurnCheckpoints } from './engine-services.ts';
+
+export const TEST_PROJECT = 'project';
+
+export interface TestEngine extends AsyncDisposable {
+  engine: ChatEngine;
+  /** What the windows were told. */
+  events: EngineEvent[];
+  /** Every state each thread was announced in. */
+  announced: Thread[];
+  checkpoints: MemoryCheckpoints;
+  /** What was logged as an error. */
+  errors: unknown[][];
+  createThread(id: string): Promise<Thread>;
+}
+
+/** The conversation engine on a database and a folder of its own. */
+export async function testEngine(drivers: AgentDriver[], services: Partial<EngineServices> = {}): Promise<TestEngine> {
+  const root = await mkdtemp(join(tmpdir(), 'engine-'));
+  const errors: unknown[][] = [];
+  const log: Log = { dev: () => {}, info: () => {}, error: (...args) => void errors.push(args) };
+  const database = await testDatabase();
+  const storage = new StorageEngine({ root, log });
+  await storage.initialize();
+  database.run('INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 70, 0, 0)', TEST_PROJECT, 'Project', root);
+  const projectManager = new ProjectManager(database, { configRoot: root, backgroundIo: () => Promise.reject(new Error('Projects do no work here.')) });
+  const announced: Thread[] = [];
+  const threadManager = new ThreadManager(database, {
+    configRoot: root, log, onChange: (thread) => announced.push(thread),
+  });
+  const events: EngineEvent[] = [];
+  const contents = {
+    isDestroyed: () => false, isCrashed: () => false, isLoadingMainFrame: () => false,
+    send: (_channel: string, event: unknown) => void events.push(event as EngineEvent),
+  };
+  const checkpoints = new MemoryCheckpoints();
+  const engine = new ChatEngine({
+    storage, database, threadManager, drivers, checkpointManager: checkpoints, log,
+    services: {
+      windows: { all: () => [{ contents }] },
+      projectManager: { getProject: (id) => projectManager.getProject(id), listProjects: async () => projectManager.listProjects() },
+      ...services,
+    },
+  });
+  return {
+    engine, events, announced, checkpoints, errors,
+    createThread: (id) => threadManager.createThread({ id, projectId: TEST_PROJECT, providerId: 'test', title: 'New thread', settings: { harnessId: drivers[0]?.id } }),
+    async [Symbol.asyncDispose]() {
+      for (const { projectId, threadId } of engine.sessionRegistry.values()) await storage.drainRaw(turnStreamPath(projectId, threadId));
+      database[Symbol.dispose]();
+      await rm(root, { recursive: true, force: true });
+    },
+  };
+}
+
+/** Checkpoints without files: what matters is how often a turn is opened and closed. */
+export class MemoryCheckpoints implements TurnCheckpoints {
+  readonly all: TurnCheckpoint[] = [];
+  /** Turn ids in the order they were closed; one that is closed twice is there twice. */
+  readonly closed: string[] = [];
+
+  async beginTurn(projectId: string, threadId: string, projectPath: string, label: string, _git: boolean, sourceMessageId?: string): Promise<TurnCheckpoint> {
+    const id = `turn-${this.all.length + 1}`;
+    const before = { id, projectRoot: projectPath, createdAt: Date.now(), files: {} };
+    const checkpoint: TurnCheckpoint = { id, projectId, threadId, sourceMessageId, label, status: 'active', before, changes: [], createdAt: Date.now() };
+    this.all.push(checkpoint);
+    return checkpoint;
+  }
+
+  async completeTurn(
+    _projectId: string, _threadId: string, turnId: string, _path: string, status: 'completed' | 'failed' | 'interrupted', failure?: string,
+  ): Promise<TurnCheckpoint> {
+    const checkpoint = this.all.find(({ id }) => id === turnId);
+    if (!checkpoint) throw new Error(`No checkpoint ${turnId}`);
+    this.closed.push(turnId);
+    return Object.assign(checkpoint, { status, failure, completedAt: Date.now() });
+  }
+
+  markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint> {
+    return this.completeTurn(projectId, threadId, turnId, '', 'failed', failure);
+  }
+
+  async markActiveUserStopped(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    const active = await this.getActive(projectId, threadId);
+    return active && this.completeTurn(projectId, threadId, active.id, '', 'interrupted');
+  }
+
+  markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return this.markActiveUserStopped(projectId, threadId);
+  }
+
+  async reopenTurn(_projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    const latest = this.all.findLast((checkpoint) => checkpoint.threadId === threadId);
+    return latest ? Object.assign(latest, { status: 'active' }) : null;
+  }
+
+  async getActive(_projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return this.all.find((checkpoint) => checkpoint.threadId === threadId && checkpoint.status === 'active') ?? null;
+  }
+
+  async getLatestCompleted(_projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return this.all.findLast((checkpoint) => checkpoint.threadId === threadId && checkpoint.status !== 'active') ?? null;
+  }
+
+  async list(_projectId: string, threadId: string): Promise<TurnCheckpoint[]> {
+    return this.all.filter((checkpoint) => checkpoint.threadId === threadId).reverse();
+  }
+
+  async rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void> {
+    const active = await this.getActive(projectId, threadId);
+    if (active) active.sourceMessageId = sourceMessageId;
+  }
+
+  async transcriptWriteEvidence(): ReturnType<TurnCheckpoints['transcriptWriteEvidence']> { return new Map(); }
+  async activeTurnOwnerPid(): Promise<number | null> { return null; }
+  async activeTurnThreadIds(): Promise<ReadonlySet<string>> { return new Set(); }
+  async fingerprint(_projectId: string, projectRoot: string): Promise<ProjectFingerprint> { return { projectRoot, capturedAt: Date.now(), files: new Map() }; }
+  diffFingerprints(): string[] { return []; }
+  async changedPathsSince(): Promise<string[]> { return []; }
+}

@@ -1,0 +1,253 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ThreadStatus } from '../../../lib/thread-status.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import type { ChatEngine } from './chat-engine.ts';
+import { answer, ScriptedDriver } from './scripted-driver.ts';
+import type { ScriptedDriverOptions, TurnScript } from './scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from './test-engine.ts';
+import type { TestEngine } from './test-engine.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** Lets the files and the database answer while the engine's own clock runs as fast as it can. */
+async function pass(ms: number, step = Math.max(50, ms / 200)): Promise<void> {
+  for (let passed = 0; passed < ms; passed += step) {
+    await vi.advanceTimersByTimeAsync(step);
+    for (let turn = 0; turn < 3; turn += 1) await new Promise(setImmediate);
+  }
+}
+
+/** The thread once it has the status and has kept it for a while. */
+async function rest({ engine }: TestEngine, threadId: string, status: ThreadStatus): Promise<Thread | undefined> {
+  const read = () => engine.threadManager.getThread(TEST_PROJECT, threadId);
+  for (let minutes = 0; minutes < 40 && (await read())?.status !== status; minutes += 1) await pass(minutes < 5 ? 3_000 : 60_000);
+  await pass(5_000, 500);
+  return read();
+}
+
+function say(engine: ChatEngine, threadId: string, text: string): Promise<AgentMessage> {
+  return engine.sendPrompt(TEST_PROJECT, threadId, { harnessId: 'pi' }, text);
+}
+
+function wordsOf(messages: readonly AgentMessage[]): string {
+  return messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'text' ? [part.text] : []))).join('\n');
+}
+
+/** Nothing of the thread's turn is left that could still wait, fire or block the next one. */
+function expectAtRest({ engine, checkpoints }: TestEngine, threadId: string): void {
+  const { state } = engine;
+  expect([...engine.sessionRegistry.values()].filter((record) => record.threadId === threadId && record.activeTurnId)).toEqual([]);
+  expect(checkpoints.all.filter(({ status }) => status === 'active')).toEqual([]);
+  expect(checkpoints.closed.toSorted(), 'each turn is closed once').toEqual(checkpoints.all.map(({ id }) => id).toSorted());
+  expect([state.sessionWatchdogs.size, state.sessionIdleFinalizations.size, state.completionWaiters.size, state.heldSteers.size]).toEqual([0, 0, 0, 0]);
+  expect([...engine.sessionStatuses.values()].filter(({ state: now }) => now === 'working')).toEqual([]);
+}
+
+interface Case {
+  name: string;
+  options?: ScriptedDriverOptions;
+  script: TurnScript;
+  status: ThreadStatus;
+  /** What the agent said and the thread must hold. */
+  words?: string[];
+  /** Further prompts the engine sends by itself. */
+  continuations?: number;
+}
+
+const CASES: Case[] = [
+  { name: 'a plain answer', script: answer('All is well.'), status: 'completed', words: ['All is well.'] },
+  {
+    name: 'idle twice', status: 'completed', words: ['Once.'],
+    script: (turn) => { answer('Once.')(turn); turn.idle(); turn.idle(); },
+  },
+  {
+    name: 'a late idle', status: 'completed', words: ['Slow to leave.'],
+    script: async (turn) => { turn.accept(); turn.complete(turn.say('Slow to leave.')); await turn.wait(90_000); turn.idle(); },
+  },
+  {
+    name: 'an answer only when the turn is over', options: { answersAtEnd: true }, status: 'completed', words: ['Late yes.'],
+    script: async (turn) => { turn.complete(turn.say('Late yes.')); await turn.wait(1_000); turn.idle(); await turn.wait(1_000); },
+  },
+  {
+    name: 'an idle while the driver holds the turn', options: { holdsTurns: true }, status: 'completed', words: ['Before.', 'After.'],
+    script: async (turn) => {
+      turn.accept();
+      turn.say('Before.');
+      turn.emit({ type: 'session.idle', sessionId: turn.sessionId });
+      await turn.wait(3_000);
+      turn.complete(turn.say('After.'));
+      turn.idle();
+    },
+  },
+  {
+    name: 'an error after the end', status: 'failed', words: ['Good work.'],
+    script: (turn) => { turn.accept(); turn.complete(turn.say('Good work.')); turn.fail('Invalid tool schema'); turn.idle(); },
+  },
+  {
+    name: 'one failure told three times', status: 'failed', words: ['I tried.'],
+    script: (turn) => {
+      turn.accept();
+      turn.complete(turn.say('I tried.'), 'Invalid tool schema');
+      turn.fail('Invalid tool schema');
+      turn.fail('Invalid tool schema');
+      turn.idle();
+    },
+  },
+  {
+    name: 'a prompt that is refused', status: 'failed',
+    script: () => { throw new Error('The agent could not start.'); },
+  },
+  {
+    name: 'an error, an idle and then a refusal', status: 'failed',
+    script: (turn) => { turn.fail('Invalid tool schema'); turn.idle(); throw new Error('Invalid tool schema'); },
+  },
+  {
+    name: 'a model at capacity', status: 'completed', words: ['Here it is.'], continuations: 1,
+    script: (turn) => { turn.accept(); turn.fail('The model is at capacity.'); turn.idle(); },
+  },
+  {
+    name: 'a hundred thousand pieces', status: 'completed', words: ['word '.repeat(100_000)],
+    script: (turn) => { turn.accept(); turn.complete(turn.stream(Array.from({ length: 100_000 }, () => 'word '))); turn.idle(); },
+  },
+  {
+    name: 'a driver that never lets go of a turn that is over', options: { holdsTurns: true }, status: 'completed', words: ['Over.'],
+    script: (turn) => {
+      turn.accept();
+      turn.complete(turn.say('Over.'));
+      turn.harnessStops();
+      turn.emit({ type: 'session.idle', sessionId: turn.sessionId });
+    },
+  },
+  {
+    name: 'words that trail the end', status: 'completed', words: ['Done.', 'One more thing.'],
+    script: async (turn) => { answer('Done.')(turn); await turn.wait(500); turn.say('One more thing.'); turn.idle(); },
+  },
+];
+
+describe('whatever a harness does, its turn ends once', () => {
+  test.for(CASES)('$name', async ({ options, script, status, words = [], continuations = 0 }) => {
+    const driver = new ScriptedDriver(options);
+    driver.play(script, answer('Here it is.'));
+    await using running = await testEngine([driver]);
+    const { engine, createThread, errors } = running;
+    await createThread('thread');
+    const sent = say(engine, 'thread', 'Do it').catch((error: unknown) => error);
+    const now = await rest(running, 'thread', status);
+    await sent;
+    expect({ status: now?.status, errors }).toEqual({ status, errors: [] });
+    expectAtRest(running, 'thread');
+    const stored = wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'));
+    for (const text of ['Do it', ...words]) expect(stored).toContain(text);
+    expect(driver.prompts).toHaveLength(1 + continuations);
+  });
+});
+
+describe('what the user does meanwhile', () => {
+  test.for([
+    { name: 'a harness that says so', options: {} },
+    { name: 'a harness that stops with an error', options: { onAbort: (turn) => { turn.fail('Request aborted'); turn.idle(); } } },
+    { name: 'a harness that stops without a word', options: { onAbort: (turn) => turn.release() } },
+    { name: 'a harness that streams on', options: { onAbort: (turn) => { turn.say('Still here.'); turn.idle(); } } },
+  ] satisfies { name: string; options: ScriptedDriverOptions }[])('stops $name', async ({ options }) => {
+    const driver = new ScriptedDriver(options);
+    driver.play((turn) => { turn.accept(); turn.say('Working on it.'); });
+    await using running = await testEngine([driver]);
+    const { engine, events, errors } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    const stopped = engine.abort(TEST_PROJECT, 'thread');
+    const thread = await rest(running, 'thread', 'interrupted');
+    await stopped;
+    expect({ status: thread?.status, read: thread?.read, errors }).toEqual({ status: 'interrupted', read: true, errors: [] });
+    expect(events.filter(({ type }) => type === 'session.error' || type === 'thread.error')).toEqual([]);
+    expectAtRest(running, 'thread');
+
+    await say(engine, 'thread', 'Go on');
+    expect((await rest(running, 'thread', 'completed'))?.status).toBe('completed');
+    expectAtRest(running, 'thread');
+  });
+
+  test('a turn that is stopped while it is prepared never reaches the harness', async () => {
+    const driver = new ScriptedDriver();
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    vi.spyOn(engine.units.transcripts, 'buildHistoryRecap').mockImplementation(async () => {
+      await engine.abort(TEST_PROJECT, 'thread');
+      return '';
+    });
+    const sent = say(engine, 'thread', 'Do it');
+    await expect(sent).rejects.toThrow('The turn was stopped before it started.');
+    const thread = await rest(running, 'thread', 'interrupted');
+    expect([thread?.status, driver.prompts]).toEqual(['interrupted', []]);
+    expect(wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'))).toBe('Do it');
+    expectAtRest(running, 'thread');
+  });
+
+  test('the end of a failed turn that comes late does not end the next one', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(
+      async (turn) => { turn.accept(); turn.release(); turn.fail('Invalid tool schema'); await turn.wait(2_000); turn.emit({ type: 'session.idle', sessionId: turn.sessionId }); },
+      async (turn) => { turn.accept(); await turn.wait(5_000); turn.complete(turn.say('Better now.')); turn.idle(); },
+    );
+    await using running = await testEngine([driver]);
+    const { engine, announced } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    await pass(1_000, 100);
+    expect(announced.at(-1)?.status).toBe('failed');
+    const sent = say(engine, 'thread', 'Again');
+    await pass(3_000, 100);
+    await sent;
+    expect(announced.at(-1)?.status, 'still at work after the late idle').toBe('executing');
+    await rest(running, 'thread', 'completed');
+    expect(wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'))).toContain('Better now.');
+    expectAtRest(running, 'thread');
+  });
+
+  test('more words join the running turn, and two prompts at once make one turn', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(async (turn) => {
+      turn.accept();
+      const finish = turn.tool('bash', { command: 'make' });
+      await turn.wait(10_000);
+      finish('ok');
+      await turn.wait(5_000);
+      turn.complete(turn.say('Both done.'));
+      turn.idle();
+    });
+    await using running = await testEngine([driver]);
+    const { engine, checkpoints, errors } = running;
+    await running.createThread('thread');
+    const both = Promise.all([say(engine, 'thread', 'Do it'), say(engine, 'thread', 'And that')]);
+    await pass(12_000, 500);
+    await both;
+    expect([driver.prompts.length, driver.steers.length, checkpoints.all.length]).toEqual([1, 1, 1]);
+    const done = await rest(running, 'thread', 'completed');
+    expect([done?.status, errors]).toEqual(['completed', []]);
+    expectAtRest(running, 'thread');
+    const stored = wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'));
+    for (const text of ['Do it', 'And that', 'Both done.']) expect(stored).toContain(text);
+  });
+
+  test('a harness that dies with its question leaves a thread that can go on', async () => {
+    const driver = new ScriptedDriver();
+    driver.play((turn) => { turn.accept(); turn.say('One thing first.'); turn.ask('Shall I?'); turn.idle(); });
+    await using running = await testEngine([driver]);
+    const { engine, checkpoints, errors } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    const waiting = await rest(running, 'thread', 'awaiting_approval');
+    expect([waiting?.status, checkpoints.closed]).toEqual(['awaiting_approval', []]);
+
+    await say(engine, 'thread', 'Never mind');
+    const done = await rest(running, 'thread', 'completed');
+    expect([done?.status, checkpoints.closed.length, errors]).toEqual(['completed', 2, []]);
+  });
+});
