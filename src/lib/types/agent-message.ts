@@ -228,6 +228,8 @@ export interface SubagentActivity {
   thinkingLevel?: string;
   /** The task runs on after the call returned. */
   background?: boolean;
+  /** The agent works in a thread of its own. */
+  pawn?: boolean;
   files?: string[];
   output?: string;
   error?: string;

@@ -5,9 +5,10 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import { rejectCompletionWaiter, updateCompletionWaiter } from './completion-waiters.ts';
 import type { LiveForeignClaims, RetryRecord, RetryScheduler } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
-import { notAvailable } from './not-available.ts';
 import { asConnectionWaitIssue, detectTextualUsageLimitWait, enterRetryWait, noteProgress, scheduleAutomaticRetry } from './provider-waits.ts';
+import { attachRetryScheduler } from './retry-scheduling.ts';
 import { recoverWatchdogIssue } from './session-watchdog.ts';
+import { continueScheduledThread, resumeRunAfterRefusedHandOff } from './thread-resume.ts';
 import { detachThreadTurnBookkeeping, liveForeignClaimedPaths, selfFamilyThreadIds } from './turn-claims.ts';
 
 /** Waits for the network and for providers, and what follows when they are over. */
@@ -23,8 +24,8 @@ export class ChatEngineRuntimeConnectivity extends EngineUnit {
     rejectCompletionWaiter(this.host, sessionId, message);
   }
 
-  async attachRetryScheduler(_scheduler: RetryScheduler): Promise<void> {
-    throw notAvailable('Retrying by itself');
+  attachRetryScheduler(scheduler: RetryScheduler): void {
+    attachRetryScheduler(this.host, scheduler);
   }
 
   /** True when the wait was retained. */
@@ -33,8 +34,8 @@ export class ChatEngineRuntimeConnectivity extends EngineUnit {
   }
 
   /** The retry scheduler's wish to go on with a thread. */
-  async continueScheduledThread(_record: RetryRecord): Promise<void> {
-    throw notAvailable('Retrying by itself');
+  continueScheduledThread(record: RetryRecord): Promise<void> {
+    return continueScheduledThread(this.host, record);
   }
 
   /** The same issue, or a copy that waits for the connection. */
@@ -55,8 +56,15 @@ export class ChatEngineRuntimeConnectivity extends EngineUnit {
     return recoverWatchdogIssue(this.host, sessionId, record);
   }
 
-  async resumeRunAfterRefusedHandOff(_thread: Thread, _reason: string): Promise<{ released: false; reason: string }> {
-    throw notAvailable('Resuming a thread that stays here');
+  resumeRunAfterRefusedHandOff(thread: Thread, reason: string): Promise<{ released: false; reason: string }> {
+    return resumeRunAfterRefusedHandOff(this.host, thread, reason);
+  }
+
+  /** Work that nobody's turn owns is begun only where no other instance can be at it. */
+  deferAutomaticResumeToLiveInstance(reason: string): boolean {
+    if (!this.host.state.instances?.hasOtherLiveInstance()) return false;
+    this.host.log.info('Automatic resume left to another live instance', { reason });
+    return true;
   }
 
   selfFamilyThreadIds(projectId: string, threadId: string): Promise<ReadonlySet<string>> {

@@ -4,29 +4,19 @@ import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { TurnStreamRead } from '../../../lib/types/turn-stream.ts';
 import { EngineUnit } from './engine-unit.ts';
-import { notAvailable } from './not-available.ts';
+import { settleInterruptedSubagents } from './interrupted-subagents.ts';
 import { surfaceThreadFailure } from './provider-waits.ts';
 import {
   findParkedThreadSession, releaseParkedThreadGates, resolveThreadPath, resolveThreadPlan, threadWorkDirectory, warmThreadSession,
 } from './thread-paths.ts';
-import { idleTurnThread, reconcileWorkingThreadStatus } from './thread-status-repair.ts';
+import {
+  refuseScheduledResume, resumeAssistantFallback, resumeRecoveredThreads, resumeThreadFromPersistedSession,
+} from './thread-resume.ts';
+import type { FallbackResume, ResumeOptions } from './thread-resume.ts';
+import { idleTurnThread, reconcileWorkingThreadStatus, repairPendingRetryThreadStatuses } from './thread-status-repair.ts';
 import { forgetThreadStream, readTurnStreamOffThread } from './turn-stream-cache.ts';
 
-export interface ResumeOptions {
-  /** The run was stopped on purpose to go on here, so an old stop mark or a busy session does not count. */
-  force?: boolean;
-  /** Admits a thread that another thread's agent owns. */
-  allowAgentOwnedThread?: boolean;
-  /** Added to the prompt that continues the work. */
-  note?: string;
-}
-
-export interface FallbackResume {
-  projectId: string;
-  threadId: string;
-  /** The session on which the failed turn ran. */
-  sessionId: string;
-}
+export type { FallbackResume, ResumeOptions } from './thread-resume.ts';
 
 /** A thread's folders and sessions, its status after surprises, and its resume after a restart. */
 export class ChatEngineThreadLifecycle extends EngineUnit {
@@ -67,26 +57,26 @@ export class ChatEngineThreadLifecycle extends EngineUnit {
   }
 
   /** Never fails. */
-  async resumeRecoveredThreads(_threads: readonly Thread[]): Promise<void> {
-    throw notAvailable('Resuming interrupted threads');
+  resumeRecoveredThreads(threads: readonly Thread[]): Promise<void> {
+    return resumeRecoveredThreads(this.host, threads);
   }
 
   /** True when a continuation was sent. */
-  async resumeThreadFromPersistedSession(_thread: Thread, _options?: ResumeOptions): Promise<boolean> {
-    throw notAvailable('Resuming a thread');
+  resumeThreadFromPersistedSession(thread: Thread, options?: ResumeOptions): Promise<boolean> {
+    return resumeThreadFromPersistedSession(this.host, thread, options);
   }
 
   /** A note for the resumed agent, empty when there is nothing to say. */
-  async settleInterruptedSubagents(_thread: Thread): Promise<string> {
-    throw notAvailable('Settling interrupted sub-agents');
+  settleInterruptedSubagents(thread: Thread): Promise<string> {
+    return settleInterruptedSubagents(this.host, thread);
   }
 
-  async resumeAssistantFallback(_input: FallbackResume): Promise<'dispatched' | 'busy' | 'refused'> {
-    throw notAvailable('Going on with another model');
+  resumeAssistantFallback(input: FallbackResume): Promise<'dispatched' | 'busy' | 'refused'> {
+    return resumeAssistantFallback(this.host, input);
   }
 
-  async refuseScheduledResume(_projectId: string, _threadId: string, _sessionId: string, _harnessId: string, _message: string): Promise<void> {
-    throw notAvailable('Refusing a scheduled resume');
+  refuseScheduledResume(projectId: string, threadId: string, sessionId: string, harnessId: string, message: string): Promise<void> {
+    return refuseScheduledResume(this.host, projectId, threadId, sessionId, harnessId, message);
   }
 
   /** Gives a thread the status of its working session. */
@@ -94,8 +84,9 @@ export class ChatEngineThreadLifecycle extends EngineUnit {
     return reconcileWorkingThreadStatus(this.host, sessionId);
   }
 
-  async repairPendingRetryThreadStatuses(): Promise<void> {
-    throw notAvailable('Repairing the status of waiting threads');
+  /** At launch, before interrupted threads are resumed. Never fails. */
+  repairPendingRetryThreadStatuses(): Promise<void> {
+    return repairPendingRetryThreadStatuses(this.host);
   }
 
   /** The thread, while the session's ended turn still owns it. */

@@ -109,6 +109,8 @@ export interface EngineState extends EngineServices {
   /** False once the harness said that it does not hold the conversation. */
   sessionNativeHistory: Map<string, boolean>;
   sessionWatchdogs: Map<string, ReturnType<typeof setTimeout>>;
+  /** Ends what follows the sessions of other instances. */
+  stopRemoteRetryReconciliation: (() => void) | null;
   taskReconcileTurns: Set<string>;
   /** By part id. */
   toolTimes: Map<string, Map<string, PartTime>>;
@@ -191,6 +193,7 @@ export function createEngineState(services: EngineServices): EngineState {
     sessionModelIds: new Map(),
     sessionNativeHistory: new Map(),
     sessionWatchdogs: new Map(),
+    stopRemoteRetryReconciliation: null,
     taskReconcileTurns: new Set(),
     toolTimes: new Map(),
     userAbortedSessions: new Set(),

@@ -74,6 +74,9 @@ export interface OptionalUnits {
     /** Tasks whose workers are at work again lose their resting state. Whether anything changed; never rejects. */
     reconcileWorkingAssignmentState(thread: Thread): Promise<boolean>;
   };
+  spec?: {
+    getActiveSpec(projectId: string, threadId: string): Promise<{ status: string } | null | undefined>;
+  };
   'assistant-authoring'?: {
     /** Whether the assistant's task goes on with its next model. */
     tryAssistantModelFallback(record: SessionRecord, sessionId: string, issue: ProviderIssue): Promise<boolean>;

@@ -1,0 +1,127 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { RetryRecord } from '../chat/chat-engine/engine-services.ts';
+import { StorageEngine } from '../storage/storage-engine.ts';
+import { RetrySchedulerService } from './retry-scheduler-service.ts';
+import type { RetrySchedulerOptions } from './retry-scheduler-service.ts';
+
+const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
+const FILE = 'scheduler/retry-scheduler.json';
+let root: string;
+let storage: StorageEngine;
+const running: RetrySchedulerService[] = [];
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'retries-'));
+  storage = new StorageEngine({ root, log: SILENT });
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  for (const retries of running.splice(0)) {
+    retries.dispose();
+    await retries.flush();
+  }
+  await rm(root, { recursive: true, force: true });
+});
+
+function scheduler(options: RetrySchedulerOptions = {}): RetrySchedulerService {
+  const retries = new RetrySchedulerService(storage, { log: SILENT, ...options });
+  running.push(retries);
+  return retries;
+}
+
+function wait(sessionId: string, change: Partial<RetryRecord> = {}): RetryRecord {
+  return { sessionId, projectId: 'p', threadId: `thread-${sessionId}`, harnessId: 'pi', issueKind: 'quota', issueMessage: 'Limit reached', retryAt: Date.now() + 1_000, ...change };
+}
+
+async function pass(ms: number): Promise<void> {
+  await vi.advanceTimersByTimeAsync(ms);
+  await new Promise(setImmediate);
+}
+
+test('two resumes run at once, and a failed one comes back a minute later', async () => {
+  const retries = scheduler();
+  const started: string[] = [];
+  const ends = new Map<string, PromiseWithResolvers<void>>();
+  retries.attachContinue(({ sessionId }) => {
+    started.push(sessionId);
+    const end = Promise.withResolvers<void>();
+    ends.set(sessionId, end);
+    return end.promise;
+  });
+  for (const sessionId of ['a', 'b', 'c']) await retries.track(wait(sessionId));
+  await pass(15_000);
+  expect(started).toEqual(['a', 'b']);
+
+  ends.get('a')?.resolve();
+  await pass(0);
+  expect(started).toEqual(['a', 'b', 'c']);
+  retries.clear('b');
+  ends.get('b')?.reject(new Error('No room'));
+  await pass(0);
+  expect(retries.getPendingRetry('a')).toBeUndefined();
+  expect(retries.getPendingRetry('b')?.retryAt).toBe(Date.now() + 60_000);
+
+  // A newer wait of the session is neither removed nor put off by what the older one does.
+  const newer = wait('c', { retryAt: Date.now() + 500_000 });
+  await retries.track(newer);
+  ends.get('c')?.resolve();
+  await pass(0);
+  expect(retries.getPendingRetry('c')?.retryAt).toBe(newer.retryAt);
+});
+
+test('only waits that pass by themselves are resumed, and never for a thread the user stopped', async () => {
+  const retries = scheduler();
+  const resumed: string[] = [];
+  const stopped = new Set<string>();
+  let online = false;
+  retries.attachContinue(async ({ sessionId }) => void resumed.push(sessionId));
+  retries.attachStoppedThreadTest(async ({ sessionId }) => {
+    if (sessionId === 'unknown') throw new Error('No answer');
+    return stopped.has(sessionId);
+  });
+  retries.attachNetworkTest(() => online);
+  retries.setEnabled(false);
+  await retries.track(wait('limit'));
+  await retries.track(wait('by-hand', { retryAt: undefined, issueKind: 'network' }));
+  await retries.track(wait('offline', { issueKind: 'network' }));
+  await retries.track(wait('given-up', { issueKind: 'network' }));
+  expect(await retries.track(wait('unknown'))).toBe(false);
+  stopped.add('given-up');
+  await pass(30_000);
+  expect(resumed).toEqual([]);
+  online = true;
+  await pass(15_000);
+  expect(resumed).toEqual(['offline']);
+  retries.setEnabled(true);
+  await pass(0);
+  expect(resumed).toEqual(['offline', 'limit']);
+  expect(retries.listPending().map(({ sessionId }) => sessionId)).toEqual(['by-hand']);
+});
+
+test('waits outlive the app, and instances leave each other theirs', async () => {
+  const log = vi.spyOn(SILENT, 'error');
+  const first = scheduler();
+  await first.track(wait('kept', { resetAt: 5, rawError: 'raw' }));
+  await first.track(wait('far', { issueKind: 'provider_unavailable', retryAt: Date.now() + 20 * 60_000 }));
+  await first.track(wait('essay', { issueMessage: 'x'.repeat(1_001) }));
+  await first.flush();
+  first.dispose();
+  const second = scheduler({ instances: { hasOtherLiveInstance: () => true, isRunOwnerAlive: () => true } });
+  await second.track(wait('own'));
+  second.clear('own');
+  await second.track(wait('own-too'));
+  await second.flush();
+  second.dispose();
+  expect(JSON.parse(await readFile(join(root, FILE), 'utf8'))).toHaveLength(3);
+
+  const next = scheduler();
+  await next.loadPending();
+  expect(next.listPending().map(({ sessionId }) => sessionId)).toEqual(['kept', 'far', 'own-too']);
+  expect(next.getPendingRetry('kept')).toMatchObject({ ownerPid: process.pid, resetAt: 5, rawError: 'raw' });
+  expect(next.getPendingRetry('far')?.retryAt).toBe(Date.now() + 60_000);
+  expect(log).not.toHaveBeenCalled();
+});

@@ -1,0 +1,325 @@
+import { PROVIDER_ISSUE_KINDS, TRANSIENT_PROVIDER_RETRY_MS } from '../../lib/provider-issue.ts';
+import type { AgentProviderIssueKind } from '../../lib/provider-issue.ts';
+import { isRecord } from '../../lib/validation.ts';
+import type { RetryRecord, RetryScheduler } from '../chat/chat-engine/engine-services.ts';
+import { JsonStore } from '../storage/json-store.ts';
+import type { JsonStoreStorage } from '../storage/json-store.ts';
+import { Logger } from './logger.ts';
+import type { Log } from './logger.ts';
+
+const PERSISTENCE_FILE = 'scheduler/retry-scheduler.json';
+const RETRY_TICK_MS = 15_000;
+/** Each resume prepares a harness and its context, and many limits reset at the same moment. */
+const MAX_CONCURRENT_RESUMES = 2;
+const RESUME_FAILURE_COOLDOWN_MS = 60_000;
+/** A whole answer that was once taken for a failure must not come back as a huge card. */
+const MAX_SAVED_ISSUE_MESSAGE_LENGTH = 1_000;
+/** An overloaded provider is back long before. */
+const MAX_TRANSIENT_WAIT_MS = 15 * 60_000;
+
+export interface RetrySchedulerOptions {
+  /** The other instances on the same configuration root; absent when there can be none. */
+  instances?: { hasOtherLiveInstance(): boolean; isRunOwnerAlive(pid: number): boolean };
+  /** Told of every change, for whatever shows or counts the waits. */
+  onChange?: () => void;
+  log?: Log;
+}
+
+/** Sessions whose turn waits for something that passes by itself, and their resumes when the time has come. */
+export class RetrySchedulerService implements RetryScheduler {
+  /** By session id. */
+  readonly pending = new Map<string, RetryRecord>();
+  readonly #resuming = new Map<string, RetryRecord>();
+  readonly #store: JsonStore<RetryRecord[]>;
+  readonly #instances: RetrySchedulerOptions['instances'];
+  readonly #onChange: () => void;
+  readonly #log: Log;
+  /** Other instances keep their records in the same file, so only what changed here is written. */
+  #unsaved = new Map<string, RetryRecord | null>();
+  #enabled = true;
+  #stopped = false;
+  #timer: ReturnType<typeof setInterval> | undefined;
+  #continueThread: ((record: RetryRecord) => Promise<void>) | undefined;
+  #isStopped: ((record: RetryRecord) => Promise<boolean>) | undefined;
+  #isOnline: () => boolean = () => true;
+
+  constructor(storage: JsonStoreStorage, { instances, onChange = () => {}, log = Logger }: RetrySchedulerOptions = {}) {
+    this.#store = new JsonStore(storage, { path: PERSISTENCE_FILE, parse: parseRecords, empty: () => [], damaged: 'aside', log });
+    this.#instances = instances;
+    this.#onChange = onChange;
+    this.#log = log;
+  }
+
+  attachContinue(resume: (record: RetryRecord) => Promise<void>): void {
+    this.#continueThread = resume;
+    this.#refresh();
+  }
+
+  attachStoppedThreadTest(isStopped: (record: RetryRecord) => Promise<boolean>): void {
+    this.#isStopped = isStopped;
+  }
+
+  attachNetworkTest(isOnline: () => boolean): void {
+    this.#isOnline = isOnline;
+  }
+
+  /** Waits for a lost connection go on by themselves whatever the setting says. */
+  setEnabled(enabled: boolean): void {
+    this.#enabled = enabled;
+    this.#refresh();
+  }
+
+  getPendingRetry(sessionId: string): RetryRecord | undefined {
+    return this.pending.get(sessionId);
+  }
+
+  listPending(): RetryRecord[] {
+    return [...this.pending.values()];
+  }
+
+  /** Whether a turn will go on by itself until then. */
+  hasPendingRetryBefore(deadline: number): boolean {
+    return this.listPending().some((record) => this.#isAutomatic(record) && record.retryAt !== undefined && record.retryAt <= deadline);
+  }
+
+  /** False when the wait is refused. */
+  async track(record: RetryRecord): Promise<boolean> {
+    const { projectId, threadId, sessionId, harnessId, issueKind } = record;
+    try {
+      if (await this.#isStopped?.(record)) {
+        this.#log.info('Auto-retry not tracked: the user stopped this thread', { projectId, threadId, sessionId });
+        return false;
+      }
+    } catch (error) {
+      this.#log.error('Auto-retry veto probe failed; record not tracked', messageOf(error));
+      return false;
+    }
+    const owned = { ...record, ownerPid: process.pid };
+    this.#hold(owned);
+    this.#log.info('Retry wait retained', {
+      projectId, threadId, harnessId, ownerPid: process.pid, issueKind,
+      retryAt: record.retryAt === undefined ? null : new Date(record.retryAt).toISOString(), automatic: this.#isAutomatic(owned),
+    });
+    this.#refresh();
+    return true;
+  }
+
+  clear(sessionId: string): void {
+    if (this.pending.has(sessionId)) this.#drop(sessionId);
+  }
+
+  dropThread(threadId: string): void {
+    for (const record of this.listPending()) if (record.threadId === threadId) this.#drop(record.sessionId);
+  }
+
+  /** Whoever made the session go on, nothing is left to wait for. */
+  resumed(sessionId: string): void {
+    this.clear(sessionId);
+  }
+
+  /** What an earlier run of the app left waiting. */
+  async loadPending(): Promise<void> {
+    let records: RetryRecord[];
+    try {
+      records = await this.#store.read();
+    } catch (error) {
+      this.#log.error('Auto-resume persisted records could not be read:', error);
+      return;
+    }
+    for (const record of records) {
+      const repaired = this.#repairTransientRecord(record);
+      if (repaired === record) this.pending.set(record.sessionId, record);
+      else this.#hold(repaired);
+    }
+    if (this.pending.size > 0) this.#log.info('Auto-resume restored pending retries after restart', { count: this.pending.size });
+    this.#refresh();
+  }
+
+  /** Forgets the waits of threads that the user has stopped. */
+  async refreshStoppedVeto(): Promise<void> {
+    for (const record of this.listPending()) {
+      if (!await this.#askStopped(record) || this.pending.get(record.sessionId) !== record) continue;
+      this.#log.info('Auto-retry dropped: the user stopped this thread', namesOf(record));
+      this.#drop(record.sessionId);
+    }
+  }
+
+  /** Settles once the waits are on disk. */
+  flush(): Promise<void> {
+    return this.#store.flush();
+  }
+
+  dispose(): void {
+    this.#stopped = true;
+    clearInterval(this.#timer);
+    this.#timer = undefined;
+    this.#continueThread = undefined;
+    this.#isStopped = undefined;
+  }
+
+  /** An account's monthly reset was once taken for the end of an overload, and held threads for weeks. */
+  #repairTransientRecord(record: RetryRecord): RetryRecord {
+    const { issueKind, retryAt } = record;
+    if (issueKind !== 'provider_unavailable' || retryAt === undefined || retryAt <= Date.now() + MAX_TRANSIENT_WAIT_MS) return record;
+    const soon = Date.now() + TRANSIENT_PROVIDER_RETRY_MS;
+    this.#log.info('Repaired a transient provider wait parked beyond its backoff', {
+      ...namesOf(record), saved: new Date(retryAt).toISOString(), repaired: new Date(soon).toISOString(),
+    });
+    return { ...record, retryAt: soon, resetAt: soon };
+  }
+
+  #isAutomatic({ retryAt, issueKind }: RetryRecord): boolean {
+    return retryAt !== undefined && (this.#enabled || issueKind === 'network');
+  }
+
+  /** The waits of an instance that is gone pass to one that is sure to be alone. */
+  #ownsRetry({ ownerPid }: RetryRecord): boolean {
+    if (ownerPid === process.pid || !this.#instances) return true;
+    if (ownerPid !== undefined && this.#instances.isRunOwnerAlive(ownerPid)) return false;
+    return !this.#instances.hasOtherLiveInstance();
+  }
+
+  #isReady(record: RetryRecord): boolean {
+    return this.#isAutomatic(record) && (record.issueKind !== 'network' || this.#isOnline()) && this.#ownsRetry(record);
+  }
+
+  #hold(record: RetryRecord): void {
+    this.pending.set(record.sessionId, record);
+    this.#save(record.sessionId, record);
+  }
+
+  #drop(sessionId: string): void {
+    this.pending.delete(sessionId);
+    this.#save(sessionId, null);
+    this.#refreshTimer();
+  }
+
+  #save(sessionId: string, record: RetryRecord | null): void {
+    this.#unsaved.set(sessionId, record);
+    this.#onChange();
+    this.#store.update((saved) => {
+      if (this.#unsaved.size === 0) return undefined;
+      const changes = this.#unsaved;
+      this.#unsaved = new Map();
+      return [...saved.filter((each) => !changes.has(each.sessionId)), ...[...changes.values()].filter((each) => each !== null)];
+    }).catch((error: unknown) => this.#log.error('Waiting threads could not be saved:', error));
+  }
+
+  #refreshTimer(): void {
+    const runs = !this.#stopped && this.listPending().some((record) => this.#isAutomatic(record));
+    if (runs) {
+      this.#timer ??= setInterval(() => this.#tick(), RETRY_TICK_MS).unref();
+    } else {
+      clearInterval(this.#timer);
+      this.#timer = undefined;
+    }
+  }
+
+  /** What is due already does not wait for the interval. */
+  #refresh(): void {
+    this.#refreshTimer();
+    this.#tick();
+  }
+
+  #tick(): void {
+    this.#resumeDue().catch((error: unknown) => this.#log.error('Due retries could not be looked through:', error));
+  }
+
+  async #resumeDue(): Promise<void> {
+    const resume = this.#continueThread;
+    if (this.#stopped || !resume) return;
+    const due = this.listPending().filter((record) => (
+      (record.retryAt ?? Infinity) <= Date.now() && !this.#resuming.has(record.sessionId) && this.#isReady(record)
+    ));
+    for (const record of due) {
+      const stopped = await this.#askStopped(record);
+      if (this.#stopped || this.#continueThread !== resume) return;
+      if (this.pending.get(record.sessionId) !== record || this.#resuming.has(record.sessionId)) continue;
+      if (stopped) {
+        this.#log.info('Auto-retry vetoed: the user stopped this thread', namesOf(record));
+        this.#drop(record.sessionId);
+      } else if (stopped === false && this.#resuming.size < MAX_CONCURRENT_RESUMES && this.#isReady(record)) {
+        this.#resuming.set(record.sessionId, record);
+        void this.#fire(record, resume);
+      }
+    }
+  }
+
+  /** Nothing when that cannot be said now. */
+  async #askStopped(record: RetryRecord): Promise<boolean | undefined> {
+    try {
+      return await this.#isStopped?.(record) ?? false;
+    } catch {
+      return undefined;
+    }
+  }
+
+  async #fire(record: RetryRecord, resume: (record: RetryRecord) => Promise<void>): Promise<void> {
+    const { sessionId, projectId, threadId, harnessId } = record;
+    this.#log.info('Auto-resuming retained thread', { projectId, threadId, harnessId });
+    try {
+      await resume(record);
+      if (this.pending.get(sessionId) === record) this.#drop(sessionId);
+    } catch (error) {
+      this.#log.error('Auto-resume attempt failed', { projectId, threadId, sessionId }, error);
+      if (this.#continueThread === resume) await this.#retryLater(record, resume);
+    } finally {
+      this.#resuming.delete(sessionId);
+      // A slot is free.
+      if (this.#continueThread === resume) this.#refresh();
+    }
+  }
+
+  /** The resume may have forgotten the record before it failed; only a newer one stands in the way. */
+  async #retryLater(record: RetryRecord, resume: (record: RetryRecord) => Promise<void>): Promise<void> {
+    const { sessionId } = record;
+    const isCurrent = () => this.#continueThread === resume && (this.pending.get(sessionId) ?? record) === record;
+    if (!isCurrent()) return;
+    let stopped = false;
+    try {
+      stopped = await this.#isStopped?.(record) ?? false;
+    } catch (error) {
+      this.#log.error('Auto-resume stop check failed; retaining pending recovery', error);
+    }
+    if (!isCurrent()) return;
+    if (stopped) this.clear(sessionId);
+    else this.#hold({ ...record, retryAt: Date.now() + RESUME_FAILURE_COOLDOWN_MS });
+  }
+}
+
+function parseRecords(value: unknown): RetryRecord[] {
+  if (!Array.isArray(value)) throw new Error('The list of waiting threads is damaged.');
+  return value.map(readRecord).filter((record) => record !== undefined);
+}
+
+function readRecord(value: unknown): RetryRecord | undefined {
+  if (!isRecord(value)) return undefined;
+  const { sessionId, projectId, threadId, harnessId, issueKind, issueMessage, retryAt, resetAt, attempt, rawError, ownerPid } = value;
+  if (typeof sessionId !== 'string' || typeof projectId !== 'string' || typeof threadId !== 'string' || typeof harnessId !== 'string') return undefined;
+  if (!isIssueKind(issueKind) || typeof issueMessage !== 'string' || issueMessage.length > MAX_SAVED_ISSUE_MESSAGE_LENGTH) return undefined;
+  if (retryAt !== undefined && !isFiniteNumber(retryAt)) return undefined;
+  return {
+    sessionId, projectId, threadId, harnessId, issueKind, issueMessage,
+    ...(retryAt !== undefined && { retryAt }),
+    ...(isFiniteNumber(resetAt) && { resetAt }),
+    ...(isFiniteNumber(attempt) && { attempt }),
+    ...(typeof rawError === 'string' && { rawError }),
+    ...(isFiniteNumber(ownerPid) && Number.isInteger(ownerPid) && ownerPid > 0 && { ownerPid }),
+  };
+}
+
+function isIssueKind(value: unknown): value is AgentProviderIssueKind {
+  return PROVIDER_ISSUE_KINDS.some((kind) => kind === value);
+}
+
+function isFiniteNumber(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value);
+}
+
+function namesOf({ projectId, threadId, sessionId }: RetryRecord): Pick<RetryRecord, 'projectId' | 'threadId' | 'sessionId'> {
+  return { projectId, threadId, sessionId };
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
