@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useState, type ReactNode } from 'react';
 import type { PermissionRequest } from '../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -9,7 +9,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { clock } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
 import { CardFrame } from './card-frame.tsx';
-import { splitCommand } from './split-command.ts';
+import { commandSteps, type CommandStep } from './command-steps.ts';
 
 const MINUTE = 60_000;
 
@@ -38,7 +38,13 @@ export function PermissionCard({ request, thread, focus }: { request: Permission
 
   return (
     <CardFrame mark="command" label="Permission request" title={title} focus={focus} onKey={onKey} aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}>
-      <ol className="steps bare">{steps.map((step, index) => <li key={index}><i>{steps.length > 1 && index + 1}</i>{isCode ? <code>{step}</code> : <span>{step}</span>}</li>)}</ol>
+      <ol className={steps.some(step => step.effect) ? 'steps' : 'steps bare'}>
+        {steps.map((step, index) => (
+          <li key={index} className={step.harm && 'harm'}>
+            <i>{steps.length > 1 && index + 1}</i>{isCode ? <code>{marked(step)}</code> : <span>{step.text}</span>}{step.effect && <span>{step.effect}</span>}
+          </li>
+        ))}
+      </ol>
       {reason && <p className="why">{reason}</p>}
       {instead === null ? (
         <div className="answers">
@@ -71,22 +77,30 @@ function Deadline({ expiresAt }: { expiresAt: number | undefined }) {
   return timeout > 0 && <span className="fact roomy">Rejected {Math.max(1, Math.round(timeout / MINUTE))} min after you leave</span>;
 }
 
+/** The words that do harm are highlighted where they stand. */
+function marked({ text, harm = [] }: CommandStep): ReactNode {
+  const words = harm.filter(word => text.includes(word)).toSorted((a, b) => b.length - a.length);
+  if (!words.length) return text;
+  const pattern = new RegExp(`((?<=\\s|["'])(?:${words.map(word => RegExp.escape(word)).join('|')})(?=\\s|["']|$))`);
+  return text.split(pattern).map((piece, index) => (index % 2 ? <em key={index}>{piece}</em> : piece));
+}
+
 /** What is to be allowed, in words and as it would be done. */
-function askedFor(request: PermissionRequest, folder: string): { title: string; steps: string[]; isCode: boolean; command?: string } {
+function askedFor(request: PermissionRequest, folder: string): { title: string; steps: CommandStep[]; isCode: boolean; command?: string } {
   const { metadata, permission, patterns } = request;
   const input = isRecord(metadata.input) ? metadata.input : metadata;
   const tool = typeof metadata.tool === 'string' ? metadata.tool : permission;
-  const paths = patterns.map(pattern => within(pattern, folder));
+  const paths = patterns.map(pattern => ({ text: within(pattern, folder) }));
   switch (kindOf(tool)) {
     case 'run': {
       const command = commandOf(input) || patterns.join('\n');
-      return { title: 'Run this command?', steps: splitCommand(command), isCode: true, command };
+      return { title: 'Run this command?', steps: commandSteps(command, folder), isCode: true, command };
     }
     case 'edit': case 'write': return { title: paths.length > 1 ? 'Change these files?' : 'Change this file?', steps: paths, isCode: true };
     case 'read': case 'search': return { title: paths.length > 1 ? 'Read these?' : 'Read this?', steps: paths, isCode: true };
-    case 'fetch': return { title: 'Open this address?', steps: patterns, isCode: true };
+    case 'fetch': return { title: 'Open this address?', steps: patterns.map(text => ({ text })), isCode: true };
     default: {
-      const description = typeof metadata.description === 'string' ? [metadata.description] : [];
+      const description = typeof metadata.description === 'string' ? [{ text: metadata.description }] : [];
       return { title: `Allow “${tool}”?`, steps: [...description, ...paths], isCode: !description.length };
     }
   }

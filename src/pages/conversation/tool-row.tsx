@@ -81,6 +81,12 @@ export const AgentRow = memo(function AgentRow({ part }: { part: SubagentPart })
   );
 });
 
+/** What the person answered, in one line; the questions are inside. */
+export const DidRow = memo(function DidRow({ action, body }: { action: string; body: string }) {
+  const answers = body.split('\n').filter(line => line.startsWith('   - ')).map(line => line.slice(5));
+  return <Row mark="done" verb="You" note={<b>{answers.join(', ') || action}</b>}>{() => <Output text={body} wrap />}</Row>;
+});
+
 export function Delta({ added, removed }: { added: number; removed: number }) {
   return <span className="delta">{added ? <ins>+{added}</ins> : <i />}{removed ? <del>−{removed}</del> : <i />}</span>;
 }

@@ -3,7 +3,7 @@ import { memo } from 'react';
 import { Mark } from '../ui/mark.tsx';
 import { atTime } from '../ui/times.ts';
 import { Markdown } from './markdown.tsx';
-import { AgentRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
+import { AgentRow, DidRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
 import type { Task } from './tools.ts';
 import type { Turn, TurnItem } from './turns.ts';
 
@@ -52,6 +52,7 @@ function Item({ item, folder, last }: { item: TurnItem; folder: string; last: bo
     case 'tool': return <ToolRow part={item.part} folder={folder} />;
     case 'looked': return <LookedRow parts={item.parts} folder={folder} />;
     case 'agent': return <AgentRow part={item.part} />;
+    case 'did': return <DidRow action={item.action} body={item.body} />;
     case 'tasks': return <Tasks tasks={item.tasks} />;
     case 'file': return item.part.mime.startsWith('image/') && /^(data|appfile):/.test(item.part.url)
       ? <img className="picture" src={item.part.url} alt={item.part.filename ?? 'Picture'} />

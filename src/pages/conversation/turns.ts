@@ -12,6 +12,8 @@ export type TurnItem = { id: string; time: number } & (
   | { kind: 'tasks'; tasks: Task[] }
   | { kind: 'file'; part: FilePart }
   | { kind: 'compacted'; summary: string }
+  /** What the person did on a card. */
+  | { kind: 'did'; action: string; body: string }
   | { kind: 'error'; text: string }
 );
 
@@ -52,7 +54,8 @@ function groupsOf(messages: readonly AgentMessage[]): AgentMessage[][] {
   return groups;
 }
 
-const isAsk = (message: AgentMessage): boolean => message.role === 'user';
+/** An answered card belongs to the turn that asked. */
+const isAsk = (message: AgentMessage): boolean => message.role === 'user' && !message.parts.some(part => part.type === 'user-presentation');
 
 function turnOf(messages: AgentMessage[]): Turn {
   const [first, ...rest] = messages;
@@ -65,8 +68,7 @@ function turnOf(messages: AgentMessage[]): Turn {
 }
 
 function textOf(message: AgentMessage): string {
-  const { content, isAction } = summarizeUserMessage(message.parts);
-  return isAction || message.parts.some(part => part.type === 'text') ? content : '';
+  return message.parts.some(part => part.type === 'text') ? summarizeUserMessage(message.parts).content : '';
 }
 
 function itemsOf(message: AgentMessage): TurnItem[] {
@@ -88,6 +90,7 @@ function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
     }
     case 'subagent': return [{ ...base, time: part.activity.time?.start ?? createdAt, kind: 'agent', part }];
     case 'file': return [{ ...base, kind: 'file', part }];
+    case 'user-presentation': return [{ ...base, kind: 'did', action: part.presentation.action, body: part.presentation.body ?? '' }];
     case 'compaction': return [{ ...base, kind: 'compacted', summary: part.summary ?? '' }];
     case 'compaction-summary': return [{ ...base, kind: 'compacted', summary: part.text }];
     default: return [];
