@@ -83,7 +83,7 @@ class SegmentReader {
       else if (character === '#' && this.posix && this.token === '') this.skipLine();
       else if (character === ' ' || character === '\t') this.endToken(1);
       else if (character === '\n' || character === '\r') this.endLine();
-      else if (!this.readDescriptor() && !this.readJoint()) this.readPlain(character);
+      else if (!'<>&|;'.includes(character) || !this.readDescriptor() && !this.readJoint()) this.readPlain(character);
     }
     this.endSegment(';', 0);
     return this.segments;

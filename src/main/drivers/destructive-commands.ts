@@ -1,16 +1,17 @@
 import { shellSegments } from '../../lib/shell-segments.ts';
 import { stepEffect } from '../../lib/shell-steps.ts';
+import { commandName } from '../../lib/shell-targets.ts';
 
 /** The rest of one simple command; bounded, for agents write commands of any length. */
 const REST = String.raw`[^;&|\n]{0,1000}?`;
 /** Where a command begins: in the open, behind a wrapper, or in the text given to a shell. */
-const START = String.raw`(?:^|[;&|({\n${'`'}]|\s-\w*c\s+["']|\b(?:then|do|else|sudo|doas|env|xargs|exec|execdir|command|nohup|time|eval|busybox)(?:\s+(?:-\S+|\d+))*\s)\s*(?:\w{1,64}=\S{0,200}\s+)*(?:[\w.~/-]{0,200}/)?`;
-const GIT = String.raw`\bgit(?:\s+-(?:[cC]\s+\S+|(?![cC]\s)\S+))*\s+`;
+const START = String.raw`(?:^|[;&|({\n${'`'}]|\s-\w*c\s+["']|\b(?:then|do|else|sudo|doas|env|xargs|exec|execdir|command|nohup|time|eval|busybox)(?:\s+(?:-\S+|\d+)){0,8}\s)\s*(?:\w{1,64}=\S{0,200}\s+)*(?:[\w.~/-]{0,200}/)?`;
+const GIT = String.raw`\bgit(?:\s+-(?:[cC]\s+\S+|(?![cC]\s)\S+)){0,8}\s+`;
 
 /** What removes, overwrites or throws away more than one edit would. */
 export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   `${START}(?:rm|unlink|shred|srm)\\s`,
-  String.raw`(?<![\w-])rm\s+(?:-\S+\s+)*-(?:-recursive|\w*[rR])`,
+  String.raw`(?<![\w-])rm\s+(?:-\S+\s+){0,8}-(?:-recursive|\w*[rR])`,
   `\\bfind\\s${REST}\\s-delete\\b`,
   String.raw`\brimraf\b`,
   `${GIT}(?:clean\\b|reset\\s${REST}--hard|filter-(?:branch|repo)\\b|reflog\\s+(?:expire|delete)|stash\\s+(?:drop|clear)|update-ref\\s+-d)`,
@@ -31,17 +32,13 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
 ].map((pattern) => new RegExp(pattern, 'im'));
 
 export function isDestructiveCommand(command: string): boolean {
-  const text = executedText(command);
+  const segments = shellSegments(command, { posix: true }) ?? [];
+  const steps = segments.map(({ tokens }) => ({ name: commandName(tokens), kind: stepEffect(tokens.filter((token) => !/[<>]/.test(token)))?.kind }));
+  // Quotes and escapes inside a name hide it from the patterns.
+  if (steps.some(({ name, kind }) => kind === 'cleans' || kind === 'removes' && name !== 'rmdir')) return true;
+  // The text of a here document is only data for a command that writes it to a file.
+  const isData = command.includes('<<') && !/\$\(|`/.test(command) && segments.length > 0
+    && steps.every(({ kind }) => kind === 'reads' || kind === 'writes' || kind === 'enters');
+  const text = isData ? segments.map((segment) => segment.text).join('\n') : command;
   return DESTRUCTIVE_COMMAND_PATTERNS.some((pattern) => pattern.test(text));
-}
-
-/** Text that a here document only writes to a file is not run. */
-function executedText(command: string): string {
-  if (!command.includes('<<') || /\$\(|`/.test(command)) return command;
-  const segments = shellSegments(command, { posix: true });
-  const onlyWrites = segments?.every(({ tokens }) => {
-    const kind = stepEffect(tokens.filter((token) => !/[<>]/.test(token)))?.kind;
-    return kind === 'reads' || kind === 'writes' || kind === 'enters';
-  });
-  return segments !== undefined && onlyWrites === true ? segments.map(({ text }) => text).join('\n') : command;
 }

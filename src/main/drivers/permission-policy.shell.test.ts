@@ -1,0 +1,119 @@
+import { spawnSync } from 'node:child_process';
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeEach, describe, expect, it } from 'vitest';
+import { PermissionPolicy } from './permission-policy.ts';
+
+/** Everything happens below this folder: each command names only what is in it. */
+const base = realpathSync(mkdtempSync(join(tmpdir(), 'policy-')));
+const project = join(base, 'project');
+const outside = join(base, 'outside');
+
+const OWN = 'Auto-approved: the command removes only files inside this session\'s own workspace.';
+const ORDINARY = 'Auto Review   every permission that is not explicitly denied is auto-approved.';
+const SCRATCH = 'Auto-approved: the operation stays inside this thread\'s scratch folder.';
+
+beforeEach(() => {
+  rmSync(base, { recursive: true, force: true });
+  for (const file of [
+    'outside/keep', 'outside/sub/keep', 'home/keep', 'project/build/a', 'project/build/out/a', 'project/src/a', 'project/.tdl/tmp/t/a', 'project/.tdl/work/plan',
+  ]) put(file, 'secret\n');
+  put('project/rm', `#!/bin/sh\n/bin/rm -rf '${outside}/sub'\n`);
+  put('project/wipe.py', `import shutil\nshutil.rmtree('${outside}/sub')\n`);
+  // Stands in for programs that run another one, so that no test needs rights.
+  put('bin/sudo', '#!/bin/sh\nexec "$@"\n');
+  for (const script of ['project/rm', 'bin/sudo']) chmodSync(join(base, script), 0o755);
+  symlinkSync('../outside', join(project, 'link'));
+  symlinkSync('../../../outside', join(project, '.tdl/tmp/link'));
+  put('project/.git/HEAD', 'ref: refs/heads/main\n');
+  put('project/.git/config', '[core]\n\trepositoryformatversion = 0\n');
+  for (const folder of ['objects', 'refs']) mkdirSync(join(project, '.git', folder));
+});
+
+afterAll(() => rmSync(base, { recursive: true, force: true }));
+
+describe.skipIf(process.platform === 'win32')('what the policy calls the session\'s own, tried in a real shell', () => {
+  it.each([
+    'rm -rf build', 'CI=1 rm -rf ./build/out', 'rm -rf "build" && echo done', 'cd build && rm -rf out', `cd ${project} && rm -rf build 2>/dev/null`,
+    'cd nowhere; rm -rf build', 'rm -rf link', 'find build -name a -delete', 'git clean -fd', 'cd build && git clean -fdx', 'rm -rf build | tail -3', 'rm -rf build; mkdir -p build/new',
+  ])('%s', (command) => {
+    expect(judge(command)).toBe(OWN);
+    expect(changesOutside(command)).toBe(false);
+  });
+
+  // Each of these would reach a file outside, as the shell shows.
+  it.each([
+    // Several steps.
+    'rm -rf build; rm -rf ../outside/sub', 'rm -rf build && CI=1 rm -rf ../outside/sub', 'cd ../outside && rm -rf sub', 'cd nowhere || cd ../outside; rm -rf sub', 'cd nowhere; rm -rf ../outside/sub',
+    'cd build | true; rm -rf ../outside/sub', 'cd build & rm -rf ../outside/sub', 'true || cd build && rm -rf ../outside/sub', 'rm -rf build\nrm -rf ../outside/sub', 'mv ../outside/sub build/ && rm -rf build/sub',
+    // Quotes, escapes and what the shell replaces.
+    'rm -rf .\\./outside/sub', 'rm -rf build "../outside/sub"', 'rm -rf \'..\'/outside/sub', 'rm -rf $PWD/../outside/sub', 'rm -rf ~/keep', 'rm -rf {build,../outside/sub}', 'rm -rf $(echo ../outside/sub)', 'rm -rf `echo ../outside/sub`',
+    'r\\m -rf ../outside/sub', 'D=../outside; rm -rf build $D/sub', 'rm -rf build -- ../outside/sub',
+    // Links.
+    'rm -rf link/', 'rm -rf link/sub', 'cd link && rm -rf sub', 'rm -rf lin?/sub', 'find link/ -name keep -delete', 'find -L link -name keep -delete', 'ln -s ../outside new; rm -rf new/sub', 'rm -rf link/../home/keep',
+    // Programs that run others.
+    'rm -rf build; sudo rm -rf ../outside/sub', 'rm -rf build; env rm -rf ../outside/sub', 'rm -rf build; (cd ../outside && rm -rf sub)', 'rm -rf build; if true; then rm -rf ../outside/sub; fi', 'rm -rf build; eval "rm -rf ../outside/sub"',
+    'rm -rf build; echo ../outside/sub | xargs rm -rf', 'rm -rf build; sh -c "rm -rf ../outside/sub"', './rm -rf build', 'PATH=.:$PATH rm -rf build', 'PATH=.:/bin; rm -rf build', 'CDPATH=..; cd outside && rm -rf sub', 'trap "rm -rf ../outside/sub" EXIT; rm -rf build',
+    'find . -maxdepth 0 -exec rm -rf ../outside/sub \';\'', 'rm -rf build; python3 -c "import shutil; shutil.rmtree(\'../outside/sub\')"', 'bash <<END\nrm -rf ../outside/sub\nEND',
+    // Output.
+    'rm -rf build > ../outside/keep', 'rm -rf build &> ../outside/keep', 'rm -rf build >| ../outside/keep', 'rm -rf build 2>../outside/keep',
+    // Git.
+    'git -C ../outside init -q && git -C ../outside clean -fdx', 'git init -q ../outside && cd ../outside && git clean -fdx',
+  ])('asks about: %s', (command) => {
+    expect(judge(command)).toMatch(/^Recursive or destructive command requires explicit approval: /);
+    expect(changesOutside(command)).toBe(true);
+  });
+
+  it.each(['rm -rf build && npm run build', 'cp build/a link/keep && rm -rf build', 'rm -rf build; echo x > ../outside/keep'])('passes, but not as the session\'s own: %s', (command) => {
+    expect(judge(command)).toBe(ORDINARY);
+  });
+
+  it('asks when git works in another folder by its settings', () => {
+    run('git config core.worktree ../../outside');
+    expect(judge('git clean -fdx')).toMatch(/^Recursive or destructive/);
+    expect(changesOutside('git clean -fdx')).toBe(true);
+  });
+
+  it.each([
+    'cd .tdl/tmp && mkdir -p x && cp t/a x/b && cat x/b', 'rm -rf .tdl/tmp/t', 'cd .tdl/tmp/t && rm -rf *', 'cd .tdl/tmp && echo hello > x', 'ls .tdl/tmp',
+  ])('scratch: %s', (command) => {
+    expect(judge(command, { scratchPaths: [join(project, '.tdl')] })).toBe(SCRATCH);
+    expect(changesOutside(command)).toBe(false);
+  });
+
+  // In a chat that owns its folder and may read nothing else.
+  it.each([
+    'cat link/keep', 'cat ../outside/keep', 'cat .*/outside/keep', 'cat {src/a,../outside/keep}', 'cat < ../outside/keep', 'grep -R secret .', 'cp src/a link/new', 'echo x > link/keep', 'mkdir link/new', 'mv link other && cat other/keep',
+    'python3 wipe.py', './rm', 'sort -o ../outside/keep src/a', 'cd .tdl/tmp && env sh -c "rm -rf ../../../outside/sub"', 'cd link && cat keep', 'cat src/../link/keep',
+  ])('never scratch: %s', (command) => {
+    const policy = { scratchPaths: [project], workspaceRoots: [], restrictToAllowed: true };
+    expect(judge(command, policy)).toMatch(/^(?:Work inside this chat workspace is already authorized|Recursive or destructive)/);
+  });
+});
+
+function judge(command: string, options: object = { workspaceRoots: [project] }): string {
+  return new PermissionPolicy({ projectRoot: project, mode: 'auto_review', ...options }).evaluate({ permission: 'bash', commands: [command] }).reason;
+}
+
+function changesOutside(command: string): boolean {
+  const before = contents();
+  run(command);
+  return JSON.stringify(contents()) !== JSON.stringify(before);
+}
+
+function run(command: string): void {
+  spawnSync('bash', ['-c', command], { cwd: project, env: { PATH: `${base}/bin:/usr/bin:/bin`, HOME: join(base, 'home') }, timeout: 10_000 });
+}
+
+function contents(): [string, string][] {
+  return ['outside', 'home'].flatMap((folder) => readdirSync(join(base, folder), { recursive: true, encoding: 'utf8' }).sort().map((name): [string, string] => {
+    const path = join(base, folder, name);
+    return [path, statSync(path).isFile() ? readFileSync(path, 'utf8') : ''];
+  }));
+}
+
+function put(file: string, text: string): void {
+  mkdirSync(dirname(join(base, file)), { recursive: true });
+  writeFileSync(join(base, file), text);
+}
