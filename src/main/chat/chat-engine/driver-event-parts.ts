@@ -7,7 +7,6 @@ import { announce, inBackground, isRoot, isStopped, turnOf } from './turn-signal
 import type { EventSource, RootSource } from './turn-signals.ts';
 
 export function handlePartDelta(source: EventSource, event: PartDeltaEvent): void {
-  if (isOwnPrompt(source, event.messageId)) return;
   const thinking = source.host.state.reasoningTimes.get(event.sessionId)?.get(event.partId);
   if (thinking) thinking.end = Date.now();
   if (isRoot(source)) {
@@ -19,7 +18,6 @@ export function handlePartDelta(source: EventSource, event: PartDeltaEvent): voi
 
 export function handlePartUpdated(source: EventSource, event: PartUpdatedEvent): void {
   const { part } = event;
-  if (isOwnPrompt(source, part.messageID)) return;
   if (part.type === 'reasoning') noteTimes(source.host.state.reasoningTimes, event.sessionId, part.id, part.time, true);
   if (part.type === 'tool') followTool(source, part);
   if (part.type === 'subagent' && isOver(part.activity.status)) {
@@ -32,11 +30,6 @@ export function handlePartUpdated(source: EventSource, event: PartUpdatedEvent):
     if (showsWork(part)) signalWork(source, event);
   }
   announce(source, event);
-}
-
-/** Harnesses echo what the app sent them; the stored message is the truth. */
-function isOwnPrompt({ host, sessionId }: EventSource, messageId: string): boolean {
-  return host.state.outboundMessageIdsBySession.get(sessionId)?.has(messageId) ?? false;
 }
 
 /** On its way to the disk before any window shows it. */

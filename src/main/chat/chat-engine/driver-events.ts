@@ -9,6 +9,7 @@ import { endTurnOnIdle, parksIdle } from './driver-event-idle.ts';
 import { handlePartDelta, handlePartUpdated, signalWork } from './driver-event-parts.ts';
 import { SESSION_ACTIVITY_TIMEOUT_MS } from './engine-limits.ts';
 import { setSessionStatus, workingSince } from './session-status.ts';
+import { noteGeneration } from './turn-stamps.ts';
 import { announce, eventSource, inBackground, isRoot, isStopped } from './turn-signals.ts';
 import type { EventSource, TurnSignals } from './turn-signals.ts';
 
@@ -44,6 +45,8 @@ export function handleDriverEvent(host: ChatEngine, signals: TurnSignals, driver
 }
 
 function handleEvent(source: EventSource, event: Exclude<AgentEvent, { type: 'catalog.updated' }>): void {
+  if (isOwnPrompt(source, event)) return;
+  noteGeneration(source.host.state.generationClock, event);
   switch (event.type) {
     case 'message.part.delta': return handlePartDelta(source, event);
     case 'message.part.updated': return handlePartUpdated(source, event);
@@ -57,6 +60,14 @@ function handleEvent(source: EventSource, event: Exclude<AgentEvent, { type: 'ca
     case 'question.asked': return handleQuestionAsked(source, event);
     case 'question.resolved': return handleQuestionResolved(source, event);
   }
+}
+
+/** Harnesses echo what the app sent them; the stored message is the truth. */
+function isOwnPrompt({ host, sessionId }: EventSource, event: AgentEvent): boolean {
+  const sent = host.state.outboundMessageIdsBySession.get(sessionId);
+  if (!sent) return false;
+  if (event.type === 'message.part.updated') return sent.has(event.part.messageID);
+  return event.type === 'message.part.delta' && sent.has(event.messageId);
 }
 
 /** Pages never hear again of a retired session. One that runs on another machine may be known by its id alone. */

@@ -129,6 +129,7 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
     state.reasoningTimes, state.toolTimes, state.workingStatusReconciledAt, state.outboundMessageIdsBySession,
     state.incompleteTurnRecoveryAttempts, state.capacityContinues, state.sessionNativeHistory, state.parkedSessionReplay,
   ]) kept.delete(sessionId);
+  state.generationClock.dropSession(sessionId);
   units.turns.forgetSession(sessionId);
   units.permissions.dropSessionCreations(sessionId);
   units['turns-sessions'].clearSessionWatchdog(sessionId);

@@ -31,7 +31,7 @@ export class StreamedDeltas {
       this.flush(sessionId);
       this.#waiting.set(sessionId, { record, event });
     }
-    this.#timer ??= setTimeout(() => this.#flushAll(), FLUSH_INTERVAL_MS);
+    if (!this.#timer) this.#timer = setTimeout(() => this.#flushAll(), FLUSH_INTERVAL_MS);
   }
 
   /** Before anything else of the session is written. */

@@ -13,11 +13,13 @@ import type { ExecutionScope, PromptMode } from './chat-engine-turns-dispatch.ts
 import type { ChatEngine } from './chat-engine.ts';
 import type { ProjectPromptReference } from './engine-services.ts';
 import type { RunScopeGate } from './run-scope-gate.ts';
+import { chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from './system-prompt.ts';
 import { bindSession, resolveAccountId } from './thread-session.ts';
 import type { TurnRuntime } from './thread-session.ts';
 
 export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
 const LABEL_LENGTH = 120;
+const BLIND_MODEL_NOTE = 'The user attached an image, and the selected model may not be able to see it. Say so if the answer depends on it, and do not guess what it shows.';
 
 export type SpecAction = 'implement';
 
@@ -59,7 +61,10 @@ export async function prepareTurn(
   const { projectId, threadId, settings, origin } = request;
   const { units, threadManager } = host;
   const startTitle = await titleByFirstMessage(host, request, before);
-  if (origin === 'internal') await claimThread(host, projectId, threadId, before.status);
+  if (origin === 'internal') {
+    await claimThread(host, projectId, threadId, before.status);
+    request.attachments = await units['runtime-workflows'].relayAttachments(projectId, threadId, request.attachments);
+  }
   const message = await timer.step('storeMessage', () => storeMessage(host, request));
 
   const thread = await requireActiveThread(host, projectId, threadId);
@@ -73,18 +78,23 @@ export async function prepareTurn(
 
   const { scope, mode } = kindOfTurn(request);
   const budget = inputBudget(host, projectId, settings);
-  const [behavior, recap] = await timer.step('prompt', () => Promise.all([
+  const [behaviorPrompt, recapText, images] = await timer.step('prompt', () => Promise.all([
     units['turns-dispatch'].getBehaviorPrompt(projectId, threadId, runtime.projectPath, mode, settings, scope, message.id),
     units.transcripts.buildHistoryRecap(projectId, threadId, driverId, budget, message.id),
+    describeImages(host, request, runtime.projectPath, sessionId),
   ]));
+  const systemPrompt = composeTurnSystemPrompt({
+    behaviorPrompt, behaviorMode: mode, imageDescriptorNote: images.note,
+    ...(isChat(projectId) && { chatPrompt: chatFilesystemBoundaryInstruction(runtime.projectPath) }),
+  });
   const sent = composeBudgetedSend({
-    userText: request.text, systemPrompt: behavior, hiddenText: hiddenContext(request), recapText: recap, availableInputTokens: budget,
+    userText: request.text, systemPrompt, hiddenText: hiddenContext(request, images.evidence), recapText, availableInputTokens: budget,
   });
   const sentMessage = await withTransportText(host, request, message, sent.driverText);
   const turnId = await timer.step('checkpoint', () => openCheckpoint(host, request, runtime.projectPath, message));
   return {
     ...runtime, sessionId, turnId, startTitle, message: sentMessage,
-    driverText: sent.driverText, systemPrompt: behavior, historyRecap: sent.recapText, totalTokens: sent.totalTokens,
+    driverText: sent.driverText, systemPrompt, historyRecap: sent.recapText, totalTokens: sent.totalTokens,
   };
 }
 
@@ -155,11 +165,22 @@ function inputBudget(host: ChatEngine, projectId: string, { contextWindow, provi
   return computePromptBudget({ contextWindow: known }).availableInputTokens;
 }
 
+/** A model that sees no images gets words in their place. */
+async function describeImages(
+  host: ChatEngine, { projectId, threadId, settings, attachments }: DispatchRequest, projectPath: string, sessionId: string,
+): Promise<{ evidence?: string; note?: string }> {
+  if (!attachments.some(({ mime }) => mime.startsWith('image/')) || !await host.units['runtime-agents'].modelLacksVision(projectId, settings)) return {};
+  const evidence = await host.units['turns-dispatch'].describePromptAttachments(attachments, projectId, threadId, projectPath, sessionId);
+  // Describing an image watches the session as if its turn had begun.
+  host.units['turns-sessions'].clearSessionWatchdog(sessionId);
+  return evidence ? { evidence } : { note: BLIND_MODEL_NOTE };
+}
+
 /** What the user pointed at goes in front of the words. */
-function hiddenContext({ promptContext, promptReferences, projectReferences }: DispatchRequest): string {
+function hiddenContext({ promptContext, promptReferences, projectReferences }: DispatchRequest, images?: string): string {
   const selections = promptReferences.map(({ label, text, comment }) => [`Selected from ${label}:`, text, comment && `Comment: ${comment}`].filter(Boolean).join('\n'));
   const paths = projectReferences.map(({ path, kind }) => `- ${path}${kind === 'directory' ? '/' : ''}`);
-  return [promptContext, ...selections, paths.length > 0 && `Referenced in the project:\n${paths.join('\n')}`].filter(Boolean).join('\n\n');
+  return [promptContext, ...selections, paths.length > 0 && `Referenced in the project:\n${paths.join('\n')}`, images].filter(Boolean).join('\n\n');
 }
 
 /** Last of the preparations: until the session is registered with it, nobody else closes the checkpoint. */

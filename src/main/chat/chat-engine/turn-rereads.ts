@@ -6,6 +6,7 @@ import {
   classifyProviderMessages, mergeAgentMessages, restoreMirrorAccount, restoreMirrorThinkingLevel,
 } from './chat-engine-message-merge.ts';
 import type { ChatEngine } from './chat-engine.ts';
+import { applyGenerationStamps } from './turn-stamps.ts';
 
 const MIRROR_PAGE = 100;
 const MAX_MIRROR_PAGES = 4;
@@ -76,6 +77,7 @@ export async function storeTurnMessages(
   const mirror = await host.threadManager.loadMessagePageAround(projectId, threadId, anchorId, CAPTURE_PAGE);
   const classified = classifyProviderMessages(messages, suppressTerminalAnswer).filter(({ role, visibility }) => role !== 'user' || visibility !== 'hidden');
   applyObservedTimes(host, sessionId, classified);
+  applyGenerationStamps(host.state.generationClock, sessionId, classified);
   // Retired while its transcript was read: the thread is no longer the session's.
   if (!host.sessionRegistry.has(sessionId)) return [];
   const merged = mergeAgentMessages(mirror.messages, classified);

@@ -226,11 +226,10 @@ describe('what the user does meanwhile', () => {
     const { engine, checkpoints, errors } = running;
     await running.createThread('thread');
     const both = Promise.all([say(engine, 'thread', 'Do it'), say(engine, 'thread', 'And that')]);
-    await pass(12_000, 500);
-    await both;
-    expect([driver.prompts.length, driver.steers.length, checkpoints.all.length]).toEqual([1, 1, 1]);
     const done = await rest(running, 'thread', 'completed');
+    await both;
     expect([done?.status, errors]).toEqual(['completed', []]);
+    expect([driver.prompts.length, driver.steers.length, checkpoints.all.length]).toEqual([1, 1, 1]);
     expectAtRest(running, 'thread');
     const stored = wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'));
     for (const text of ['Do it', 'And that', 'Both done.']) expect(stored).toContain(text);
