@@ -13,6 +13,7 @@ import { appRendererNavigationTargets } from '../ipc/app-documents.ts';
 import { createHandlerFunctions } from '../ipc/handler-context.ts';
 import { LocalDownloadNames } from '../ipc/handlers/file-handlers.ts';
 import { broadcastDeletionProgress } from '../ipc/handlers/project-handlers.ts';
+import { registerHarnessHandlers } from '../ipc/handlers/harness-handlers.ts';
 import { createPathScopes } from '../ipc/path-scopes.ts';
 import { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import { registerIpcHandlers } from '../ipc/register-ipc-handlers.ts';
@@ -98,8 +99,12 @@ export function createServices({ shell, root, pipeline }: ServiceOptions): Servi
   const openWith = new OpenWithService();
 
   chatEngine.units['lifecycle-boot'].registerChannels(gatedIpc);
-  const providerConnection = new ProviderConnectionService({ windows: shell.windows, snapshot: database, readSignIn: readSignInStatus });
+  const providerConnection = new ProviderConnectionService({
+    windows: shell.windows, snapshot: database, readSignIn: readSignInStatus,
+    onStatusesChanged: () => void chatEngine.units['providers-catalog'].invalidateProviderCatalogs(),
+  });
   providerConnection.register(gatedIpc);
+  registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
   registerIpcHandlers({
     ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, privilegedIpc: validator,
     settingsFollowers: { windows: shell.windows, chatEngine },
