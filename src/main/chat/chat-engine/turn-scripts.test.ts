@@ -125,6 +125,34 @@ const CASES: Case[] = [
     },
   },
   {
+    name: 'silence from the first moment', status: 'working-paused',
+    script: () => new Promise(() => {}),
+  },
+  {
+    name: 'silence in the middle', status: 'working-paused', words: ['Let me see.'],
+    script: (turn) => { turn.accept(); turn.say('Let me see.'); },
+  },
+  {
+    name: 'a harness that ends without a word', status: 'completed', words: ['That was it.'], options: { holdsTurns: true },
+    script: (turn) => { turn.accept(); turn.complete(turn.say('That was it.')); turn.release(); },
+  },
+  {
+    name: 'a lost connection', status: 'working-paused', words: ['So far so good.'],
+    script: (turn) => { turn.accept(); turn.say('So far so good.'); turn.fail('fetch failed: ECONNRESET'); turn.idle(); },
+  },
+  {
+    name: 'a usage limit', status: 'working-paused', words: ['Half of it.'],
+    script: (turn) => { turn.accept(); turn.complete(turn.say('Half of it.'), 'Usage limit reached, resets in 2 hours'); turn.idle(); },
+  },
+  {
+    name: 'a usage limit told as an answer', status: 'working-paused',
+    script: answer('You have hit your usage limit. It resets in 2 hours.'),
+  },
+  {
+    name: 'work without a last word', status: 'completed', continuations: 1, words: ['Here it is.'],
+    script: (turn) => { turn.accept(); turn.tool('bash', { command: 'make' })('ok'); turn.idle(); },
+  },
+  {
     name: 'words that trail the end', status: 'completed', words: ['Done.', 'One more thing.'],
     script: async (turn) => { answer('Done.')(turn); await turn.wait(500); turn.say('One more thing.'); turn.idle(); },
   },
