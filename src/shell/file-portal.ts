@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, isAbsolute } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import dbus from 'dbus-native';
 import type { FileFilter, OpenDialogOptions, SaveDialogOptions } from './dialogs.ts';
 
 const PORTAL = { destination: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop', interface: 'org.freedesktop.portal.FileChooser' };
 const REQUEST = 'org.freedesktop.portal.Request';
 const SIGNAL = 4;
+
+type DBus = typeof import('dbus-native');
 
 /** The desktop offers no file chooser; a dialog program may. */
 export class PortalMissingError extends Error {
@@ -19,6 +20,8 @@ export async function chooseFile(
 ): Promise<string[] | null> {
   const busAddress = env.DBUS_SESSION_BUS_ADDRESS;
   if (!busAddress) throw new PortalMissingError('There is no session bus');
+  // Loaded for the first dialog only: the program starts faster without it.
+  const { default: dbus } = await import('dbus-native');
   const bus = dbus.sessionBus({ busAddress });
   const lost = new Promise<never>((_, reject) => bus.connection.on('error', error => reject(new PortalMissingError(error.message))));
   try {
@@ -32,12 +35,12 @@ export async function chooseFile(
     const answer = Promise.withResolvers<string[] | null>();
     bus.connection.on('message', ({ type, member: name, interface: source, path, body }) => {
       if (type !== SIGNAL || name !== 'Response' || source !== REQUEST || !path?.endsWith(`/${token}`)) return;
-      answer.resolve(readAnswer(body ?? []));
+      answer.resolve(readAnswer(dbus, body ?? []));
     });
     try {
       // The answer can come before the call returns.
       await bus.addMatch(`type='signal',interface='${REQUEST}',member='Response'`);
-      const details = { handle_token: new dbus.Variant('s', token), ...describe(options) };
+      const details = { handle_token: new dbus.Variant('s', token), ...describe(dbus, options) };
       await bus.invoke({ ...PORTAL, member, signature: 'ssa{sv}', body: [parent === undefined ? '' : `x11:${parent.toString(16)}`, options.title, details] });
     } catch (error) {
       throw new PortalMissingError(error instanceof Error ? error.message : String(error));
@@ -46,13 +49,13 @@ export async function chooseFile(
   }
 }
 
-function readAnswer([response, results]: readonly unknown[]): string[] | null {
+function readAnswer(dbus: DBus, [response, results]: readonly unknown[]): string[] | null {
   if (response !== 0) return null;
   const { uris } = dbus.toPlain<{ uris?: string[] }>(results);
   return uris?.length ? uris.map(uri => fileURLToPath(uri)) : null;
 }
 
-function describe(options: OpenDialogOptions | SaveDialogOptions): Record<string, unknown> {
+function describe(dbus: DBus, options: OpenDialogOptions | SaveDialogOptions): Record<string, unknown> {
   const { buttonLabel, defaultPath, filters } = options;
   const details: Record<string, unknown> = {};
   if (buttonLabel) details.accept_label = new dbus.Variant('s', buttonLabel);
@@ -60,13 +63,13 @@ function describe(options: OpenDialogOptions | SaveDialogOptions): Record<string
   if ('choose' in options) {
     details.directory = new dbus.Variant('b', options.choose === 'folder');
     details.multiple = new dbus.Variant('b', options.multiple ?? false);
-    if (defaultPath) details.current_folder = bytePath(defaultPath);
+    if (defaultPath) details.current_folder = bytePath(dbus, defaultPath);
   } else if (defaultPath) {
     details.current_name = new dbus.Variant('s', basename(defaultPath));
-    if (isAbsolute(defaultPath)) details.current_folder = bytePath(dirname(defaultPath));
+    if (isAbsolute(defaultPath)) details.current_folder = bytePath(dbus, dirname(defaultPath));
   }
   return details;
 }
 
-const bytePath = (path: string): unknown => new dbus.Variant('ay', Buffer.from(`${path}\0`));
+const bytePath = (dbus: DBus, path: string): unknown => new dbus.Variant('ay', Buffer.from(`${path}\0`));
 const describeFilter = ({ name, extensions }: FileFilter): unknown => [name, extensions.map(each => [0, each === '*' ? '*' : `*.${each}`])];

@@ -73,7 +73,7 @@ export interface Commands {
   'Extensions.loadUnpacked': Command<{ path: string }, { id: string }>;
   'Fetch.continueRequest': Command<{ requestId: string }>;
   'Fetch.enable': Command<{ patterns: readonly { urlPattern: string; resourceType?: string }[] }>;
-  'Fetch.failRequest': Command<{ requestId: string; errorReason: 'Aborted' | 'AccessDenied' | 'Failed' }>;
+  'Fetch.failRequest': Command<{ requestId: string; errorReason: 'Aborted' | 'Failed' }>;
   'Fetch.fulfillRequest': Command<{ requestId: string; responseCode: number; responseHeaders: readonly Header[]; body?: string }>;
   'Page.addScriptToEvaluateOnNewDocument': Command<{ source: string }>;
   'Page.captureScreenshot': Command<{ format: 'png' }, { data: string }>;

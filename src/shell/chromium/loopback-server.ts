@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { WebSocketServer, type WebSocket } from 'ws';
+import type { WebSocket, WebSocketServer } from 'ws';
 import type { ProtocolHandler } from '../protocol.ts';
 
 /**
@@ -13,7 +13,7 @@ import type { ProtocolHandler } from '../protocol.ts';
 export class LoopbackServer {
   readonly port: number;
   readonly #origin: string;
-  readonly #sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 512 * 1024 * 1024 });
+  #sockets: Promise<WebSocketServer> | undefined;
   readonly #offers = new Map<string, (socket: WebSocket) => void>();
   readonly #fileKey = randomBytes(32);
   readonly #handler: ProtocolHandler;
@@ -24,12 +24,9 @@ export class LoopbackServer {
     this.#handler = handler;
     server.on('upgrade', (request, socket, head) => {
       const accept = request.headers.origin === this.#origin ? this.#offers.get(request.url ?? '') : undefined;
-      if (!accept) {
-        socket.destroy();
-        return;
-      }
       this.#offers.delete(request.url ?? '');
-      this.#sockets.handleUpgrade(request, socket, head, accept);
+      if (!accept) socket.destroy();
+      else void this.#socketServer().then(sockets => sockets.handleUpgrade(request, socket, head, accept));
     });
     server.on('request', (request, response) => void this.#answer(request, response));
   }
@@ -54,6 +51,12 @@ export class LoopbackServer {
     // As the browser will write it: an HTTP address escapes more characters.
     const path = new URL(url.slice(FILE_SCHEME.length), 'http://127.0.0.1/').href.slice('http://127.0.0.1/'.length);
     return `http://127.0.0.1:${this.port}/${this.#seal(path)}/${path}`;
+  }
+
+  /** Loaded for the first large message only: the program starts faster without it. */
+  #socketServer(): Promise<WebSocketServer> {
+    this.#sockets ??= import('ws').then(ws => new ws.WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE }));
+    return this.#sockets;
   }
 
   #seal(path: string): string {
@@ -84,6 +87,7 @@ export class LoopbackServer {
   }
 }
 
+const MAX_MESSAGE = 512 * 1024 * 1024;
 const FILE_SCHEME = 'appfile://';
 const newSecret = (): string => randomBytes(24).toString('base64url');
 

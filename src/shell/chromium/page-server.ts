@@ -54,8 +54,6 @@ export class PageServer {
       await fulfil(root, requestId, 307, { location: this.#loopback.fileAddress(file), 'access-control-allow-origin': '*' });
     } else if (this.#addresses.isPage(url)) {
       await this.#sendFile(root, requestId, url, page);
-    } else if (page) {
-      await root.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
     } else {
       // A frame inside a page: the page's content policy has admitted it.
       await root.send('Fetch.continueRequest', { requestId });

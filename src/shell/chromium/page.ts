@@ -30,8 +30,6 @@ interface Host extends BrowserPage {
   readonly watchdog: Watchdog;
 }
 
-const TERMINATED = 15;
-
 /** Outlives documents, crashes and even the browser: after each the same object shows the page again. */
 export class ChromiumPage implements PageContents {
   readonly id: number;
@@ -165,18 +163,18 @@ export class ChromiumPage implements PageContents {
   crashed({ status, errorCode }: Events['Target.targetCrashed']): void {
     this.#documentEnded();
     this.#state = 'crashed';
-    const killed = status === 'killed';
-    this.#gone.emit({ reason: killed ? 'killed' : status === 'oom' ? 'oom' : 'crashed', exitCode: killed && !errorCode ? TERMINATED : errorCode });
+    this.#gone.emit({ reason: status === 'killed' || status === 'oom' ? status : 'crashed', exitCode: errorCode });
   }
 
   /** Whether the window may show the document at this browser address. */
   admits(browserUrl: string): boolean {
     const { addresses } = this.#services;
     const url = addresses.toCaller(browserUrl);
-    if (this.#expected || withoutFragment(url) === withoutFragment(this.#url)) return true;
+    const own = addresses.isPage(browserUrl);
+    if (own && (this.#expected || withoutFragment(url) === withoutFragment(this.#url))) return true;
     const navigation = new Navigation(url);
     this.#navigate.emit(navigation);
-    return addresses.isPage(browserUrl) && !navigation.defaultPrevented;
+    return own && !navigation.defaultPrevented;
   }
 
   failed(message: string, browserUrl = this.#url): void {

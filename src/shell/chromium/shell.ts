@@ -11,7 +11,6 @@ import { OFFSCREEN, UNTOUCHABLE, type Desktop } from './desktop.ts';
 import { LoopbackServer } from './loopback-server.ts';
 import { PAGE_ORIGIN, PageAddresses } from './page-addresses.ts';
 import { PageServer } from './page-server.ts';
-import { X11Desktop } from './x11-desktop.ts';
 import { ChromiumWindows } from './windows.ts';
 
 export async function createChromiumShell(options: ShellOptions): Promise<Shell> {
@@ -53,7 +52,10 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
 async function findDesktop({ name, headless }: ShellOptions): Promise<{ surface: BrowserOptions['surface']; desktop: Desktop }> {
   const { DISPLAY: display, WAYLAND_DISPLAY: wayland } = process.env;
   // Also under Wayland, whose own windows cannot be hidden or lose their frames.
-  if (display && !headless) return { surface: 'x11', desktop: await X11Desktop.connect(display, name) };
+  if (display && !headless) {
+    const { X11Desktop } = await import('./x11-desktop.ts');
+    return { surface: 'x11', desktop: await X11Desktop.connect(display, name) };
+  }
   if (wayland && !headless) return { surface: 'wayland', desktop: UNTOUCHABLE };
   return { surface: 'offscreen', desktop: OFFSCREEN };
 }
