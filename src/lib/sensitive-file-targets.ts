@@ -1,0 +1,217 @@
+export interface SensitiveFileTarget {
+  /** Absolute, with "/" separators. */
+  path: string;
+  /** As the user wrote it. */
+  pattern: string;
+}
+
+/**
+ * The files of a tool call that the user's block list names, in the order they stand there. Prose, written content and
+ * the tool's own name never count. It catches ordinary operands and is no sandbox.
+ *
+ * Its source is also copied into a module that runs inside another program, so it may use nothing outside its body.
+ */
+export function sensitiveFileTargets(
+  toolName: string, input: unknown, cwd: string, patterns: readonly string[],
+  /** The path as the shell would reach it: home folder expanded, links followed. */
+  canonicalize?: (candidate: string) => string,
+  exists?: (path: string) => boolean,
+): SensitiveFileTarget[] {
+  const MAX_TARGETS = 64;
+  const MAX_PATH = 4_096;
+  const MAX_COMMAND = 65_536;
+  const MAX_NESTED_COMMANDS = 3;
+  const MAX_NESTED_INPUTS = 6;
+  const MAX_ENTRIES = 64;
+  const PATH_KEYS = new Set([
+    'path', 'paths', 'file', 'files', 'file_path', 'filePath', 'filepath', 'filename', 'fileName', 'file_paths', 'filePaths', 'directory', 'directories',
+    'root', 'cwd', 'sourcePath', 'destinationPath', 'oldPath', 'newPath', 'targetPath', 'source', 'destination', 'target', 'uri', 'fileUri',
+  ]);
+  const PROSE_KEYS = new Set(['code', 'content', 'text', 'prompt', 'description', 'message', 'query', 'title']);
+  const VALUE_OPTIONS = new Set([
+    '-g', '--glob', '-t', '--type', '--type-add', '--include', '--exclude', '-A', '-B', '-C', '--after-context', '--before-context', '--context', '-m',
+    '--max-count', '--max-depth', '--max-columns', '-j', '--threads', '-name', '-iname', '-lname', '-ilname', '-path', '-ipath', '-wholename',
+    '-iwholename', '-regex', '-iregex', '-newer', '-newermt', '-newerat', '-mtime', '-mmin', '-atime', '-amin', '-ctime', '-cmin', '-size', '-perm',
+    '-user', '-group', '-fstype', '-mindepth', '-printf',
+  ]);
+  const found: SensitiveFileTarget[] = [];
+
+  const normalize = (path: string): string => {
+    const slashed = path.replaceAll('\\', '/').normalize('NFC');
+    const kept: string[] = [];
+    for (const segment of slashed.split('/')) {
+      if (segment === '..') kept.pop();
+      else if (segment !== '' && segment !== '.') kept.push(segment);
+    }
+    return (slashed.startsWith('/') ? '/' : '') + kept.join('/');
+  };
+
+  const glob = (pattern: string, value: string): boolean => {
+    let inPattern = 0;
+    let star = -1;
+    let resume = 0;
+    for (let at = 0; at < value.length;) {
+      if (pattern[inPattern] === '*') {
+        star = inPattern;
+        resume = at;
+        inPattern += 1;
+      } else if (pattern[inPattern] === '?' || pattern[inPattern] === value[at]) {
+        inPattern += 1;
+        at += 1;
+      } else if (star >= 0) {
+        inPattern = star + 1;
+        resume += 1;
+        at = resume;
+      } else return false;
+    }
+    return /^\**$/.test(pattern.slice(inPattern));
+  };
+
+  const matches = (target: string, written: string): boolean => {
+    const pattern = written.replaceAll('\\', '/').normalize('NFC').replace(/\/$/, '');
+    if (pattern === '') return false;
+    const subtree = pattern.replace(/\/\*\*$/, '');
+    const segments = target.split('/').filter((segment) => segment !== '');
+    const name = segments.at(-1) ?? '';
+    // The agent's own wildcard stands for names that the pattern may mean.
+    const isWildcard = !pattern.includes('/') && /[*?]/.test(name) && name.replace(/[*?]/g, '').length >= 2;
+    const candidates = pattern.includes('/') ? [target, ...segments.map((_, index) => segments.slice(index).join('/'))] : segments;
+    return candidates.some((candidate) => glob(pattern, candidate) || candidate === subtree || candidate.startsWith(`${subtree}/`)
+      || isWildcard && candidate === name && glob(candidate, pattern.replaceAll('*', 'sample').replaceAll('?', 'x')));
+  };
+
+  const attempt = <T>(work: () => T, otherwise: T): T => {
+    try {
+      return work();
+    } catch {
+      return otherwise;
+    }
+  };
+
+  const add = (raw: string): void => {
+    if (found.length >= MAX_TARGETS || raw === '' || raw.length > MAX_PATH || /[\r\n]/.test(raw)) return;
+    const plain = raw.replace(/^["']/, '').replace(/["']$/, '');
+    const value = plain.startsWith('file://') ? attempt(() => decodeURIComponent(new URL(plain).pathname).replace(/^\/(?=[a-z]:)/i, ''), '') : plain;
+    if (value === '' || value.startsWith('-') || value.includes('://') || /[()=!;${}<>|"'`,]/.test(value)) return;
+    if (/^(?:process\.env|import\.meta\.env)(?:\.|$)/.test(value)) return;
+    const absolute = normalize(/^(?:\/|[a-z]:[\\/])/i.test(value) ? value : `${cwd}/${value}`);
+    const canonical = canonicalize === undefined ? absolute : attempt(() => normalize(canonicalize(value)), absolute);
+    const forms = value.startsWith('~') && canonical !== absolute ? [canonical, absolute] : [absolute, canonical];
+    const present = exists === undefined || /[*?]/.test(value) ? forms : forms.filter((form) => attempt(() => exists(form), true));
+    for (const path of present) {
+      if (/(?:^|\.)(?:example|sample|template|dist|defaults)$/i.test(path.slice(path.lastIndexOf('/') + 1))) continue;
+      const pattern = patterns.find((each) => matches(path, each));
+      if (pattern === undefined) continue;
+      if (!found.some((target) => target.path === path)) found.push({ path, pattern });
+      return;
+    }
+  };
+
+  /** What a program is given to read is data. */
+  const withoutHeredocBodies = (command: string): string => {
+    if (!command.includes('<<')) return command;
+    const delimiters: string[] = [];
+    return command.split('\n').filter((line) => {
+      if (delimiters.length > 0) {
+        if (line.replace(/^\t+/, '').trim() === delimiters[0]) delimiters.shift();
+        return false;
+      }
+      for (const opening of line.matchAll(/(?:^|\s)<<-?\s*(["']?)([A-Za-z_][\w.-]*)\1/g)) delimiters.push(opening[2] ?? '');
+      return true;
+    }).join('\n');
+  };
+
+  const languageTargets = (code: string): void => {
+    const call = /(?:open|readFileSync|readFile|writeFileSync|writeFile|read_to_string|File\.(?:read|open|ReadAllText))\s*\(\s*(["'`])([^"'`\r\n]*)\1|Path\s*\(\s*(["'`])([^"'`\r\n]*)\3\s*\)\s*\.\s*(?:read_text|read_bytes|write_text|write_bytes|open|exists|stat|unlink)\s*\(/y;
+    for (let at = 0; at < code.length;) {
+      const character = code.charAt(at);
+      if (character === '#' || code.startsWith('//', at)) {
+        const end = code.indexOf('\n', at);
+        at = end < 0 ? code.length : end + 1;
+      } else if (/["'`]/.test(character)) {
+        for (at += 1; at < code.length && code[at] !== character; at += 1) if (code[at] === '\\') at += 1;
+        at += 1;
+      } else {
+        call.lastIndex = at;
+        const match = /[\w$]/.test(code.charAt(at - 1)) ? null : call.exec(code);
+        if (match !== null) add(match[2] ?? match[4] ?? '');
+        at += match?.[0].length ?? 1;
+      }
+    }
+  };
+
+  const commandTargets = (text: string, depth: number): void => {
+    if (text.length > MAX_COMMAND || depth > MAX_NESTED_COMMANDS) return;
+    const command = withoutHeredocBodies(text).replace(/\\\r?\n/g, ' ');
+    for (const match of command.matchAll(/\$\(([^()]*)\)|`([^`]*)`/g)) commandTargets(match[1] ?? match[2] ?? '', depth + 1);
+    let executable = '';
+    let skipPattern = false;
+    let skipValue = false;
+    let redirect = false;
+    let embedded: 'shell' | 'program' | undefined;
+    for (const [written] of command.matchAll(/"(?:\\[^]|[^"\\])*"|'[^']*'|&&|\|\||<<|>>|[;|<>\n]|[^\s;|<>]+/g)) {
+      if (/^(?:[;|&\n]|&&|\|\|)$/.test(written)) {
+        executable = '';
+        skipPattern = skipValue = false;
+        embedded = undefined;
+        continue;
+      }
+      const token = written.replace(/^\((?=.)/, '').replace(/^([^(]+)\)$/, '$1').replace(/^["']/, '').replace(/["']$/, '');
+      if (written === '<<') skipValue = true;
+      else if (/^(?:>>|[<>])$/.test(written)) redirect = true;
+      else if (redirect) {
+        add(token);
+        redirect = false;
+      } else if (embedded !== undefined) {
+        if (embedded === 'shell') commandTargets(token, depth + 1);
+        else languageTargets(token.replace(/\\(["'\\])/g, '$1'));
+        skipValue = false;
+        embedded = undefined;
+      } else if (executable === 'git' && token === 'grep') {
+        executable = 'grep';
+        skipPattern = true;
+      } else if (executable === '') {
+        if (/^[A-Za-z_]\w*=/.test(token)) continue;
+        executable = token.replaceAll('\\', '/').split('/').at(-1) ?? '';
+        skipPattern = /^(?:rg|[ef]?grep)$/.test(executable);
+      } else if (executable === 'echo' || executable === 'printf') continue;
+      else if (skipValue) skipValue = false;
+      else if (token.startsWith('-')) {
+        const isScript = /^(?:node|nodejs|bun|deno|ruby|perl|php)(?:\.exe)?$/.test(executable);
+        if (/^(?:-[le]?c|-[Cc]ommand)$/.test(token)) {
+          if (/^(?:sh|bash|zsh|dash|fish|pwsh|powershell)$/.test(executable)) embedded = 'shell';
+          else if (isScript || /^python[\d.]*(?:\.exe)?$/.test(executable)) embedded = 'program';
+        }
+        if (isScript && (token === '-e' || token === '--eval')) embedded = 'program';
+        if (token === '-e' || token === '--regexp' || VALUE_OPTIONS.has(token)) skipValue = true;
+        if (/^(?:-e.*|--regexp(?:=.*)?|--files?|-f)$/s.test(token)) skipPattern = false;
+        const [, name = '', value = ''] = /^([^=]+)=(.*)$/s.exec(token) ?? [];
+        if (/file|path|directory|config|key|cert/i.test(name)) add(value);
+      } else if (skipPattern) skipPattern = false;
+      else add(token);
+    }
+  };
+
+  const patchTargets = (patch: string): void => {
+    for (const line of patch.split(/\r?\n/)) {
+      const [, path] = /^(?:\*\*\* (?:Update|Add|Delete) File: |(?:---|\+\+\+) [ab]\/)(.*)$/.exec(line) ?? [];
+      if (path !== undefined) add(path);
+    }
+  };
+
+  const inspect = (value: unknown, key: string, depth: number): void => {
+    if (depth > MAX_NESTED_INPUTS || value === null) return;
+    if (typeof value === 'string') {
+      if (PATH_KEYS.has(key) || key === 'pattern' && (toolName === 'find' || toolName === 'glob')) add(value);
+      else if (key === 'command' || key === 'cmd') commandTargets(value, 0);
+      else if (key === 'patch' || key === 'patchText') patchTargets(value);
+    } else if (Array.isArray(value)) {
+      for (const item of value.slice(0, MAX_ENTRIES)) inspect(item, key, depth + 1);
+    } else if (typeof value === 'object') {
+      for (const [name, entry] of Object.entries(value).slice(0, MAX_ENTRIES)) if (!PROSE_KEYS.has(name)) inspect(entry, name, depth + 1);
+    }
+  };
+
+  inspect(input, '', 0);
+  return found;
+}
