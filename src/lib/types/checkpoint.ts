@@ -25,8 +25,10 @@ export interface CheckpointSnapshot {
   createdAt: number;
   /** By project-relative path with `/`; only the changed paths once the record was compacted. */
   files: Record<string, CheckpointFile>;
-  /** Left out because they are too large. */
+  /** Left out because they are too large or can't be read. */
   skippedFiles?: string[];
+  /** What existed without being looked at, such as ignored files; a folder ends in `/`. Dropped from finished records. */
+  uncoveredPaths?: string[];
   /** Their content could not be stored. */
   unavailableFiles?: string[];
   git?: CheckpointGitState;

@@ -8,6 +8,7 @@ import type { ProjectFilesService } from '../editor/project-files-service.ts';
 import type { ProjectManager } from '../engines/project-manager.ts';
 import type { ThreadCreationCoordinator } from '../engines/thread-creation-coordinator.ts';
 import type { ThreadManager } from '../engines/thread-manager.ts';
+import { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -29,6 +30,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
   const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, pipeline } = options;
   const engine = new ChatEngine({
     storage, database, threadManager, threadCreation,
+    checkpointManager: new CheckpointManager(database),
     drivers: [new ClaudeCodeDriver(storage)],
     services: {
       windows, backgroundIo, projectFilesService,

@@ -1,0 +1,77 @@
+import type { CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
+import type { ProjectFingerprint } from '../../../lib/types/session.ts';
+import type { CompleteTurnOptions, TurnCheckpoints } from '../../chat/chat-engine/engine-services.ts';
+import { CheckpointStore } from './checkpoint-store.ts';
+import { assertId } from './checkpoint-summary.ts';
+import { changedPathsSince, completeTurn, transcriptWriteEvidence } from './turn-completion.ts';
+import {
+  beginTurn, markActive, markFailed, rebindActiveSource, reopenTurn, settleAbandonedActiveCheckpoints, settleOrphanedThreadCheckpoints,
+} from './turn-lifecycle.ts';
+import type { SettleOptions } from './turn-lifecycle.ts';
+
+/** The file state around every turn of every project. */
+export class CheckpointManager extends CheckpointStore implements TurnCheckpoints {
+  async fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint> {
+    assertId(projectId);
+    return this.tracker(projectId).fingerprint(projectPath, options);
+  }
+
+  diffFingerprints(projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[] {
+    return this.tracker(projectId).diffFingerprints(before, after);
+  }
+
+  beginTurn(projectId: string, threadId: string, projectPath: string, label: string, includeGitMetadata: boolean, sourceMessageId?: string): Promise<TurnCheckpoint> {
+    return beginTurn(this, { projectId, threadId, projectPath, label, includeGitMetadata, ...(sourceMessageId !== undefined && { sourceMessageId }) });
+  }
+
+  completeTurn(
+    projectId: string, threadId: string, turnId: string, projectPath: string, status: 'completed' | 'failed' | 'interrupted',
+    failure?: string, options?: CompleteTurnOptions, stopReason?: CheckpointStopReason,
+  ): Promise<TurnCheckpoint> {
+    return completeTurn(this, { projectId, threadId, turnId, projectPath, status, failure, options, stopReason });
+  }
+
+  markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint> {
+    return markFailed(this, projectId, threadId, turnId, failure);
+  }
+
+  markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return markActive(this, projectId, threadId, 'crash');
+  }
+
+  markActiveUserStopped(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return markActive(this, projectId, threadId, 'user-stop');
+  }
+
+  markActiveStopped(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return markActive(this, projectId, threadId, 'app-closed');
+  }
+
+  markActiveCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return markActive(this, projectId, threadId, 'completed');
+  }
+
+  reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null> {
+    return reopenTurn(this, projectId, threadId, maxAgeMs);
+  }
+
+  rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void> {
+    return rebindActiveSource(this, projectId, threadId, sourceMessageId);
+  }
+
+  settleAbandonedActiveCheckpoints(options?: SettleOptions): Promise<number> {
+    return settleAbandonedActiveCheckpoints(this, options);
+  }
+
+  settleOrphanedThreadCheckpoints(projectId: string, threadId: string): Promise<number> {
+    return settleOrphanedThreadCheckpoints(this, projectId, threadId);
+  }
+
+  transcriptWriteEvidence(projectId: string, threadId: string, projectPath: string): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
+    return transcriptWriteEvidence(this, projectId, threadId, projectPath);
+  }
+
+  changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]> {
+    return changedPathsSince(this, projectId, projectPath, before);
+  }
+}
