@@ -5,6 +5,10 @@ import type { Desktop, DesktopWindow, NewDesktopWindow } from './desktop.ts';
 const REPLACE = 0;
 const ANY_TYPE = 0;
 const ADD = 1;
+/** Of the window manager hints that every desktop still follows. */
+const HAS_FUNCTIONS = 1;
+const HAS_DECORATIONS = 2;
+const MOVE_MINIMIZE_CLOSE = 4 | 8 | 32;
 /** Details of focus events that tell of the window's inner parts, or of the pointer. */
 const NO_REAL_FOCUS = [2, 5, 6, 7];
 /** Modes of focus events for the time in which another program grabs the keyboard. */
@@ -36,11 +40,12 @@ export class X11Desktop implements Desktop {
 
   static connect(display: string, windowClass: string): Promise<X11Desktop> {
     return new Promise((resolve, reject) => {
+      const fail = (error?: Error | null): void => reject(new Error(`The display ${display} cannot be reached.`, { cause: error }));
       const client = x11.createClient({ display }, (error, connected) => {
-        if (error) reject(error);
+        if (error) fail(error);
         else resolve(new X11Desktop(connected, windowClass));
       });
-      client.on('error', error => reject(error ?? new Error('The display cannot be reached')));
+      client.on('error', fail);
     });
   }
 
@@ -84,11 +89,11 @@ export class X11Desktop implements Desktop {
   }
 
   /** The window manager reads these when the window appears, a moment after its creation. */
-  async #decorate(id: number, { frame, skipTaskbar, alwaysOnTop }: WindowOptions): Promise<void> {
-    if (frame === false) {
+  async #decorate(id: number, { frame = true, resizable = true, skipTaskbar, alwaysOnTop }: WindowOptions): Promise<void> {
+    if (!frame || !resizable) {
       const hints = await this.#atom('_MOTIF_WM_HINTS');
-      const onlyDecorations = 2;
-      this.#client.ChangeProperty(REPLACE, id, hints, hints, 32, [onlyDecorations, 0, 0, 0, 0]);
+      const fields = (resizable ? 0 : HAS_FUNCTIONS) | (frame ? 0 : HAS_DECORATIONS);
+      this.#client.ChangeProperty(REPLACE, id, hints, hints, 32, [fields, MOVE_MINIMIZE_CLOSE, 0, 0, 0]);
     }
     const states = [...skipTaskbar ? ['_NET_WM_STATE_SKIP_TASKBAR'] : [], ...alwaysOnTop ? ['_NET_WM_STATE_ABOVE'] : []];
     for (const state of states) await this.#addState(id, state);
