@@ -73,6 +73,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     }
     request.settings = validateThreadSettings(request.settings);
     validateBoundedString(request.text, 'Prompt', 0, MAX_PROMPT_LENGTH);
+    const { vantleId = 'local' } = request.settings;
+    // Run here, the turn would change the wrong files.
+    if (vantleId !== 'local' && !host.state.vantleChat) throw new Error('This thread works on another machine, which cannot be reached from here yet.');
     const thread = await requireActiveThread(host, projectId, threadId);
     if (origin === 'user') await this.#showWorking(thread, request.settings);
 

@@ -71,6 +71,8 @@ function followTool(source: EventSource, part: ToolPart): void {
   // First of all: it looks which files do not exist yet.
   if (projectPath) host.units.permissions.trackToolCreations(sessionId, part, projectPath);
   const over = isOver(part.state.status);
+  const thread = record ?? owner;
+  if (!over && thread) host.state.displayDeviceAttention?.noteToolCall(thread.threadId, part.state.input, thread.projectId);
   const endsNow = noteTimes(host.state.toolTimes, sessionId, part.id, part.state.time, over);
 
   if (isRoot(source) && source.record.activeTurnId && tools) {

@@ -26,7 +26,8 @@ export function handleDriverEvent(host: ChatEngine, signals: TurnSignals, driver
     }
     const source = eventSource({ host, signals, sessionId: event.sessionId, driverId, driver });
     if (driver && source.record) signals.emitters.set(event.sessionId, driver);
-    if (!signals.settledIdles.has(event)) logEvent(host, driverId, event);
+    // Words come by the thousand and are never logged; a parked idle was logged when it came.
+    if (event.type !== 'message.part.delta' && !signals.settledIdles.has(event)) logEvent(host, driverId, event);
     noteLife(source);
     if (event.type === 'session.idle') {
       if (parksIdle(source, event)) return;

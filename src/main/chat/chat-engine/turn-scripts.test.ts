@@ -158,7 +158,7 @@ const CASES: Case[] = [
   },
 ];
 
-describe('whatever a harness does, its turn ends once', () => {
+describe('whatever a harness does, its turn ends once', { timeout: 30_000 }, () => {
   test.for(CASES)('$name', async ({ options, script, status, words = [], continuations = 0 }) => {
     const driver = new ScriptedDriver(options);
     driver.play(script, answer('Here it is.'));

@@ -4,7 +4,7 @@ import type { AgentMessage, MessageReference, ToolPart } from '../../../lib/type
 import type { AgentDriver, PromptAttachment } from '../../../lib/types/driver.ts';
 import type { ToolSource } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
-import type { Thread } from '../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { ChatEngineCapacityContinue } from './chat-engine-capacity-continue.ts';
 import { ChatEngineLifecycleBoot } from './chat-engine-lifecycle-boot.ts';
@@ -27,6 +27,7 @@ import { ChatEngineRuntimeConnectivity } from './chat-engine-runtime-connectivit
 import { ChatEngineRuntimeWorkflows } from './chat-engine-runtime-workflows.ts';
 import { ChatEngineSecrets } from './chat-engine-secrets.ts';
 import { ChatEngineThreadLifecycle } from './chat-engine-thread-lifecycle.ts';
+import { ChatEngineThreadsCreate } from './chat-engine-threads-create.ts';
 import { ChatEngineThreadsDelete } from './chat-engine-threads-delete.ts';
 import { ChatEngineThreadsTitle } from './chat-engine-threads-title.ts';
 import { ChatEngineTranscripts } from './chat-engine-transcripts.ts';
@@ -54,6 +55,12 @@ export interface SideChat {
   sessionId: string;
 }
 
+export interface ActiveAssignment {
+  id: string;
+  status: 'draft' | 'approved' | 'running' | 'attention' | 'completed';
+  auditCycle?: { status: string };
+}
+
 /** Units that an installation may do without; their callers leave the feature out. */
 export interface OptionalUnits {
   'assignment-workers'?: {
@@ -71,8 +78,21 @@ export interface OptionalUnits {
     reportFailedSession(record: SessionRecord, turnId: string | undefined, error: string | undefined): Promise<void>;
   };
   assignment?: {
+    /** The Assignment that the thread coordinates. */
+    getActive(projectId: string, coordinatorThreadId: string): Promise<ActiveAssignment | null | undefined>;
+    /** Tasks whose workers can no longer report may be handed out again. */
+    reconcileUnavailableAssignmentWorkers(assignment: ActiveAssignment): Promise<void>;
+    resumeAssignmentAttentionInternal(assignment: ActiveAssignment): Promise<void>;
     /** Tasks whose workers are at work again lose their resting state. Whether anything changed; never rejects. */
     reconcileWorkingAssignmentState(thread: Thread): Promise<boolean>;
+  };
+  audit?: {
+    /** Handles its own failure. */
+    resumeInterruptedAssignmentAudit(assignment: ActiveAssignment, fallbackSettings?: ThreadSettings): Promise<void>;
+  };
+  misc?: {
+    /** The next round of a loop. Handles its own failure. */
+    continueLoop(projectId: string, threadId: string): Promise<void>;
   };
   spec?: {
     getActiveSpec(projectId: string, threadId: string): Promise<{ status: string } | null | undefined>;
@@ -147,6 +167,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     messages: new ChatEngineMessages(host),
     'turns-stream': new ChatEngineTurnsStream(host),
     lifecycle: new ChatEngineLifecycle(host),
+    'threads-create': new ChatEngineThreadsCreate(host),
     'turns-session-idle': new ChatEngineTurnsSessionIdle(host),
   };
 }
