@@ -83,12 +83,16 @@ export function shellSteps(command: string, cwd: string, resolve: ResolveOperand
   const segments = shellSegments(command);
   if (segments === undefined || segments.length === 0) return undefined;
   const folders = segmentFolders(segments, cwd, resolve);
-  const steps = segments.map((segment, index): ShellStep | undefined => {
+  const steps: ShellStep[] = [];
+  for (const [index, segment] of segments.entries()) {
     const references = segmentReferences(segment.tokens);
     const effect = references && stepEffect(references.tokens);
-    return effect && { segment, folders: folders[index] ?? [], effect, redirectTargets: references.redirectTargets };
-  });
-  return steps.every((step) => step !== undefined) ? steps : undefined;
+    if (effect === undefined) return undefined;
+    // After it, every name could mean something else.
+    const isHidden = steps.at(-1)?.effect.kind === 'hides';
+    steps.push({ segment, folders: folders[index] ?? [], effect: isHidden ? { kind: 'hides' } : effect, redirectTargets: references?.redirectTargets ?? [] });
+  }
+  return steps;
 }
 
 /** What a simple command does; nothing when it has no command word. */
