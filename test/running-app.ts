@@ -15,6 +15,8 @@ export class TestHome {
   readonly folder = mkdtempSync(join(tmpdir(), 'reroruv-home-'));
   readonly configRoot = join(this.folder, '.config/hollowmere/reroruv');
   readonly profile = join(this.configRoot, 'dev-browser-profile');
+  /** While this file exists the app takes its device for offline. */
+  readonly offlineMark = join(this.folder, 'offline');
 
   /** A folder that a person could open as a project. */
   makeFolder(name: string): string {
@@ -108,7 +110,7 @@ export function launch(home: TestHome, { dialogAnswers = [], environment = {}, d
       ...inherited, HOME: home.folder, TMPDIR: temporary,
       XDG_CONFIG_HOME: join(home.folder, '.config'), XDG_CACHE_HOME: join(home.folder, '.cache'), XDG_DATA_HOME: join(home.folder, '.local/share'),
       PATH: [join(projectRoot, 'node_modules/.bin'), process.env['PATH']].join(delimiter),
-      RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0', RERORUV_TEST_DIALOG_ANSWERS: answers,
+      RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0', RERORUV_TEST_DIALOG_ANSWERS: answers, RERORUV_TEST_OFFLINE_MARK: home.offlineMark,
       ...(display && { DISPLAY: display }), ...environment,
     },
     stdio: ['ignore', 'pipe', 'pipe'],

@@ -31,7 +31,9 @@ import { deleteProjectCascade } from '../workspaces/project-deletion.ts';
 import { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
 import { bootDataGate } from './boot-gate.ts';
 import type { BootstrapState } from './boot-state.ts';
+import { ConversationRecovery } from './conversation-recovery.ts';
 import { createChatEngine } from './conversation-services.ts';
+import { readLaunchOptions } from './launch-options.ts';
 import type { ActiveThreadProject } from './quit.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import { trackStartupStep } from './startup-telemetry.ts';
@@ -55,7 +57,7 @@ export interface Services {
 }
 
 /** Creates the services, hands each its collaborators and serves their channels. Nothing is opened or started yet. */
-export function createServices({ shell, root, pipeline }: ServiceOptions): Services {
+export function createServices({ shell, root, state, pipeline }: ServiceOptions): Services {
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const database = new Database(join(root, 'reroruv.db'));
   pipeline.add('storage', 'database', () => database.close());
@@ -81,6 +83,10 @@ export function createServices({ shell, root, pipeline }: ServiceOptions): Servi
     windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, pipeline,
   });
 
+  const recovery = new ConversationRecovery({
+    state, storage, database, threadManager, chatEngine, pipeline, offlineMark: readLaunchOptions().offlineMark,
+  });
+
   const validator = new PrivilegedIpcValidator({
     navigationTargets: appRendererNavigationTargets({ pagesDirectory: shell.app.paths.pages, shippedBuild: !isUnpackagedLaunch() }),
     scopes: createPathScopes({ configRoot: root, projectManager, getScopeRootPath, scopeManager }),
@@ -104,10 +110,12 @@ export function createServices({ shell, root, pipeline }: ServiceOptions): Servi
     onStatusesChanged: () => void chatEngine.units['providers-catalog'].invalidateProviderCatalogs(),
   });
   providerConnection.register(gatedIpc);
+  ipc.handle('network:restored', () => recovery.connectivity.signal('The page is online'));
+  ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
   registerIpcHandlers({
     ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, privilegedIpc: validator,
-    settingsFollowers: { windows: shell.windows, chatEngine },
+    settingsFollowers: { windows: shell.windows, chatEngine, retryScheduler: recovery.retryScheduler },
     conversations: chatEngine.units['messages-load'],
     projectManager, projectDeletion, projectFilesService, scopeManager, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
     threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
@@ -131,9 +139,10 @@ export function createServices({ shell, root, pipeline }: ServiceOptions): Servi
     async openDataStores() {
       await Promise.all([storage.initialize(), trackStartupStep('database:init', () => database.init())]);
       await projectManager.ensureInboxProject();
+      recovery.noteWorkLeftBehind();
     },
     async startLateServices() {
-      await providerConnection.checkAll();
+      await Promise.all([recovery.start(), providerConnection.checkAll()]);
     },
   };
 }

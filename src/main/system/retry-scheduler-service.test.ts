@@ -97,7 +97,7 @@ test('only waits that pass by themselves are resumed, and never for a thread the
   await pass(15_000);
   expect(resumed).toEqual(['offline']);
   retries.setEnabled(true);
-  await pass(0);
+  await pass(15_000);
   expect(resumed).toEqual(['offline', 'limit']);
   expect(retries.listPending().map(({ sessionId }) => sessionId)).toEqual(['by-hand']);
 });

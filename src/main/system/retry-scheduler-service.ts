@@ -52,7 +52,6 @@ export class RetrySchedulerService implements RetryScheduler {
 
   attachContinue(resume: (record: RetryRecord) => Promise<void>): void {
     this.#continueThread = resume;
-    this.#refresh();
   }
 
   attachStoppedThreadTest(isStopped: (record: RetryRecord) => Promise<boolean>): void {
@@ -66,7 +65,7 @@ export class RetrySchedulerService implements RetryScheduler {
   /** Waits for a lost connection go on by themselves whatever the setting says. */
   setEnabled(enabled: boolean): void {
     this.#enabled = enabled;
-    this.#refresh();
+    this.#refreshTimer();
   }
 
   getPendingRetry(sessionId: string): RetryRecord | undefined {
@@ -132,7 +131,8 @@ export class RetrySchedulerService implements RetryScheduler {
       else this.#hold(repaired);
     }
     if (this.pending.size > 0) this.#log.info('Auto-resume restored pending retries after restart', { count: this.pending.size });
-    this.#refresh();
+    // The first look comes with the interval: until then the threads are made to show that they wait.
+    this.#refreshTimer();
   }
 
   /** Forgets the waits of threads that the user has stopped. */

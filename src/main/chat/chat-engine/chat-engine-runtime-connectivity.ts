@@ -5,6 +5,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import { rejectCompletionWaiter, updateCompletionWaiter } from './completion-waiters.ts';
 import type { LiveForeignClaims, RetryRecord, RetryScheduler } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
+import { resumePendingWork, resumePendingWorkflow } from './pending-workflows.ts';
 import { asConnectionWaitIssue, detectTextualUsageLimitWait, enterRetryWait, noteProgress, scheduleAutomaticRetry } from './provider-waits.ts';
 import { attachRetryScheduler } from './retry-scheduling.ts';
 import { recoverWatchdogIssue } from './session-watchdog.ts';
@@ -58,6 +59,16 @@ export class ChatEngineRuntimeConnectivity extends EngineUnit {
 
   resumeRunAfterRefusedHandOff(thread: Thread, reason: string): Promise<{ released: false; reason: string }> {
     return resumeRunAfterRefusedHandOff(this.host, thread, reason);
+  }
+
+  /** Never fails. */
+  resumePendingWork(): Promise<void> {
+    return resumePendingWork(this.host);
+  }
+
+  /** True when the workflow that the thread drives goes on. */
+  resumePendingWorkflow(thread: Thread, threads?: readonly Thread[]): Promise<boolean> {
+    return resumePendingWorkflow(this.host, thread, threads);
   }
 
   /** Work that nobody's turn owns is begun only where no other instance can be at it. */

@@ -5,6 +5,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import type { TurnStreamRead } from '../../../lib/types/turn-stream.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { settleInterruptedSubagents } from './interrupted-subagents.ts';
+import { claimWorkflowOwnershipForThread } from './pending-workflows.ts';
 import { surfaceThreadFailure } from './provider-waits.ts';
 import {
   findParkedThreadSession, releaseParkedThreadGates, resolveThreadPath, resolveThreadPlan, threadWorkDirectory, warmThreadSession,
@@ -64,6 +65,10 @@ export class ChatEngineThreadLifecycle extends EngineUnit {
   /** True when a continuation was sent. */
   resumeThreadFromPersistedSession(thread: Thread, options?: ResumeOptions): Promise<boolean> {
     return resumeThreadFromPersistedSession(this.host, thread, options);
+  }
+
+  claimWorkflowOwnershipForThread(projectId: string, thread: Thread): Promise<void> {
+    return claimWorkflowOwnershipForThread(this.host, projectId, thread);
   }
 
   /** A note for the resumed agent, empty when there is nothing to say. */

@@ -173,6 +173,14 @@ export interface SiblingInstances {
   publishCheckpointUpdated(event: CheckpointUpdatedEvent): void;
 }
 
+/** Which process drives a coordinated workflow. */
+export interface WorkflowOwners {
+  ownerPid(projectId: string, coordinatorThreadId: string): number | null;
+  claim(projectId: string, coordinatorThreadId: string): void;
+  /** False while another live instance drives it. */
+  claimIfOwnerGone(projectId: string, coordinatorThreadId: string): boolean;
+}
+
 /** Turns that run on another machine. */
 export interface RemoteTurns {
   /** Whether the thread's turns run there through a service of their own. */
@@ -281,6 +289,7 @@ export interface EngineServices extends CardServices {
   retryScheduler?: RetryScheduler;
   connectivity?: Connectivity;
   instances?: SiblingInstances;
+  workflowOwnership?: WorkflowOwners;
   /** Lets the other instances follow a conversation live. */
   eventBus?: { publishAgentEvent(event: EngineEvent): void; onRemoteEvent?(listener: (remote: { event: EngineEvent }) => void): () => void };
   vantleChat?: RemoteTurns & RemoteCards;

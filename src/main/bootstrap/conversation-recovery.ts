@@ -1,0 +1,83 @@
+import { existsSync } from 'node:fs';
+import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import type { Database } from '../database/database.ts';
+import type { ThreadManager } from '../engines/thread-manager.ts';
+import type { StorageEngine } from '../storage/storage-engine.ts';
+import { ConnectivityService } from '../system/connectivity-service.ts';
+import { Logger } from '../system/logger.ts';
+import { RetrySchedulerService } from '../system/retry-scheduler-service.ts';
+import type { BootstrapState } from './boot-state.ts';
+import { reconcileLeftWork } from './instance-take-over.ts';
+import { RestartRecoveryService } from './restart-recovery-service.ts';
+import type { InterruptedCheckpoints, WorkingThread } from './restart-recovery-service.ts';
+import type { ShutdownPipeline } from './shutdown.ts';
+
+export interface ConversationRecoveryOptions {
+  state: BootstrapState;
+  storage: StorageEngine;
+  database: Database;
+  threadManager: ThreadManager;
+  chatEngine: ChatEngine;
+  pipeline: ShutdownPipeline;
+  checkpoints?: InterruptedCheckpoints;
+  /** The device is taken to be offline while this file exists, and nobody outside is asked. */
+  offlineMark?: string;
+}
+
+/** How conversations get over waits, lost connections and the end of the process that ran them. */
+export class ConversationRecovery {
+  readonly connectivity: ConnectivityService;
+  readonly retryScheduler: RetrySchedulerService;
+  readonly #options: ConversationRecoveryOptions;
+  readonly #recovery: RestartRecoveryService;
+  #leftBehind: WorkingThread[] = [];
+
+  constructor(options: ConversationRecoveryOptions) {
+    const { storage, database, threadManager, chatEngine, pipeline, checkpoints, offlineMark } = options;
+    this.#options = options;
+    this.connectivity = new ConnectivityService(offlineMark === undefined ? {} : { probe: async () => !existsSync(offlineMark) });
+    this.retryScheduler = new RetrySchedulerService(storage);
+    const { units, state, sessionRegistry } = chatEngine;
+    state.connectivity = this.connectivity;
+    units['runtime-connectivity'].attachRetryScheduler(this.retryScheduler);
+    this.#recovery = new RestartRecoveryService(database, threadManager, {
+      isAtWork: async ({ id }) => {
+        await units['turns-send-prompt'].dispatchSettled(id);
+        return [...sessionRegistry.values()].some(({ threadId, activeTurnId }) => threadId === id && activeTurnId !== undefined);
+      },
+      isRemote: (thread) => state.vantleChat?.remote(thread) ?? false,
+      keepStreamedWork: ({ projectId, id, sessionId }) => units['messages-write'].persistStreamedTurnWork(projectId, id, sessionId ?? null),
+    }, checkpoints);
+    pipeline.add('before', 'connectivity', () => this.connectivity.stop());
+    pipeline.add('services', 'waiting threads', async () => {
+      this.retryScheduler.dispose();
+      await this.retryScheduler.flush();
+    });
+  }
+
+  /** Before anybody can begin a turn: from then on a thread at work may be one of this process. */
+  noteWorkLeftBehind(): void {
+    this.#leftBehind = this.#recovery.findWorkingThreads();
+  }
+
+  /** Once the window is there. Never rejects. */
+  async start(): Promise<void> {
+    await this.#settle().catch((error: unknown) => Logger.error('Interrupted conversations could not be settled:', error));
+  }
+
+  async #settle(): Promise<void> {
+    const { state, storage, chatEngine } = this.#options;
+    const { units } = chatEngine;
+    this.connectivity.start();
+    this.retryScheduler.setEnabled((await storage.getConfig()).autoRetryAfterReset);
+    await this.retryScheduler.loadPending();
+    await this.retryScheduler.refreshStoppedVeto();
+    await units['thread-lifecycle'].repairPendingRetryThreadStatuses();
+    await reconcileLeftWork({
+      recovery: this.#recovery,
+      cleanShutdownStore: state.cleanShutdownStore,
+      resumePendingWork: () => units['runtime-connectivity'].resumePendingWork(),
+      resumeRecoveredThreads: (threads) => chatEngine.resumeRecoveredThreads(threads),
+    }, this.#leftBehind);
+  }
+}

@@ -1,0 +1,123 @@
+import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../lib/thread-roles.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { Logger } from '../system/logger.ts';
+import type { Log } from '../system/logger.ts';
+import { processExists } from '../system/process-exists.ts';
+import type { CleanShutdownStore } from './clean-shutdown-store.ts';
+import type { RecoveryResult, RestartRecoveryService, WorkingThread } from './restart-recovery-service.ts';
+
+/** An instance that quits writes to the registry several times. */
+const TAKE_OVER_DEBOUNCE_MS = 2_000;
+/** After a sleep of the machine a live instance looks gone until its next heartbeat. */
+const WAKE_GRACE_MS = 90_000;
+
+/** What this process knows of the others on the same configuration root. */
+export interface LiveInstances {
+  hasOtherLiveInstance(): boolean;
+  isRunOwnerAlive(pid: number): boolean;
+  liveInstancePids(): number[];
+  onLiveInstanceSetChanged(listener: () => void): () => void;
+}
+
+export interface InterruptedWork {
+  recovery: RestartRecoveryService;
+  resumePendingWork(): Promise<void>;
+  resumeRecoveredThreads(threads: readonly Thread[]): Promise<void>;
+  cleanShutdownStore: Pick<CleanShutdownStore, 'reload' | 'consume' | 'isDeliberateStop'> | null;
+  /** Absent when there can be no other. */
+  instances?: LiveInstances;
+  log?: Log;
+}
+
+/** What earlier processes left unfinished. A live instance keeps all of its own, and all that it might be at. */
+export async function reconcileLeftWork(work: InterruptedWork, leftBehind: readonly WorkingThread[]): Promise<void> {
+  const { instances, cleanShutdownStore, log = Logger } = work;
+  if (instances?.hasOtherLiveInstance()) {
+    log.info('Restart recovery left the live instance its own work', { pid: process.pid });
+    return;
+  }
+  await cleanShutdownStore?.reload();
+  const result = await work.recovery.recover(leftBehind, {
+    isRunOwnerAlive: (pid) => instances?.isRunOwnerAlive(pid) ?? false,
+    isDeliberateStop: (pid) => cleanShutdownStore?.isDeliberateStop(pid) ?? false,
+  });
+  await cleanShutdownStore?.consume();
+  reportRecovered(result, log);
+  await work.resumePendingWork();
+  await resume(work, result.recovered, result.remote);
+}
+
+/** What instances that are gone left behind, while this one goes on. True when one of them may only be asleep. */
+export async function takeOverWork(work: InterruptedWork & { instances: LiveInstances }, goneSince: ReadonlyMap<number, number>): Promise<boolean> {
+  const { instances, cleanShutdownStore, recovery, log = Logger } = work;
+  await cleanShutdownStore?.reload();
+  const mayWake = (pid: number) => processExists(pid) && Date.now() - (goneSince.get(pid) ?? 0) < WAKE_GRACE_MS;
+  const orphaned = recovery.findWorkingThreads().filter(({ ownerPid }) => (
+    ownerPid !== null && ownerPid !== process.pid && !instances.isRunOwnerAlive(ownerPid)
+  ));
+  const result = await recovery.recover(orphaned.filter(({ ownerPid }) => ownerPid !== null && !mayWake(ownerPid)), {
+    isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
+    isDeliberateStop: (pid) => cleanShutdownStore?.isDeliberateStop(pid) ?? false,
+  });
+  reportRecovered(result, log);
+  const resumable = result.recovered.filter((thread) => {
+    if (!startsEngineeringWork(thread)) return true;
+    log.info('Engineering thread left stopped for its owner or the user', { projectId: thread.projectId, threadId: thread.id });
+    return false;
+  });
+  log.info('Coordinator handoff queues left for the user after a take-over', { pid: process.pid });
+  await resume(work, resumable, result.remote);
+  return orphaned.some(({ ownerPid }) => ownerPid !== null && mayWake(ownerPid));
+}
+
+/** Answers the way to end the watch. */
+export function watchForInstanceTakeOver(work: InterruptedWork & { instances: LiveInstances }): () => void {
+  const { instances, log = Logger } = work;
+  const goneSince = new Map<number, number>();
+  let known = new Set(instances.liveInstancePids());
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const schedule = (delay: number): void => {
+    clearTimeout(timer);
+    timer = setTimeout(() => void pass(), delay).unref();
+  };
+  const pass = async (): Promise<void> => {
+    try {
+      if (await takeOverWork(work, goneSince)) schedule(WAKE_GRACE_MS);
+    } catch (error) {
+      log.error('Taking over the work of an instance that is gone failed:', error);
+    }
+  };
+  const stop = instances.onLiveInstanceSetChanged(() => {
+    const live = new Set(instances.liveInstancePids());
+    const gone = [...known].filter((pid) => !live.has(pid));
+    known = live;
+    for (const pid of live) goneSince.delete(pid);
+    for (const pid of gone) goneSince.set(pid, Date.now());
+    if (gone.length > 0) schedule(TAKE_OVER_DEBOUNCE_MS);
+  });
+  return () => {
+    stop();
+    clearTimeout(timer);
+  };
+}
+
+async function resume({ resumeRecoveredThreads }: InterruptedWork, threads: readonly Thread[], remote: readonly Thread[]): Promise<void> {
+  if (threads.length > 0) await resumeRecoveredThreads(threads);
+  if (remote.length > 0) await resumeRecoveredThreads(remote);
+}
+
+/** Work that an Assignment or a loop drives goes on only where it was driven, or when the user says so. */
+function startsEngineeringWork(thread: Thread): boolean {
+  return isWorkflowCoordinatorThread(thread) || isOrchestrationChildThread(thread);
+}
+
+function reportRecovered({ inspected, recovered, completed, stopped, remote, failures }: RecoveryResult, log: Log): void {
+  const report = (text: string, threads: readonly Thread[]): void => {
+    if (threads.length > 0) log.info(text, { inspected, threads: threads.map(({ projectId, id }) => ({ projectId, threadId: id })) });
+  };
+  report('Recovered interrupted threads', recovered);
+  report('Finalized completed interrupted threads', completed);
+  report('Settled deliberately stopped threads after a clean app close', stopped);
+  report('Reattached remote Vantle turns still running on their Vantle', remote);
+  if (failures.length > 0) log.error('Restart recovery completed with failures', failures);
+}

@@ -1,0 +1,172 @@
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import type { ThreadStatus } from '../../lib/thread-status.ts';
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { Database } from '../database/database.ts';
+import type { ThreadManager } from '../engines/thread-manager.ts';
+
+export const INTERRUPTED_BY_CRASH = 'Reroruv stopped before the agent had finished.';
+export const INTERRUPTED_BY_CLOSE = 'Reroruv was closed before the agent had finished.';
+const RECENT_MESSAGES = 20;
+
+/** A thread that reads as at work, with what the ledger of running turns says of it. */
+export interface WorkingThread {
+  projectId: string;
+  threadId: string;
+  /** The process that ran its turn; null when that is not known. */
+  ownerPid: number | null;
+}
+
+/** The conversation engine, as far as interrupted turns need it. */
+export interface InterruptedConversations {
+  /** This process has a turn under way there. */
+  isAtWork(thread: Thread): Promise<boolean>;
+  /** The turn runs on another machine and goes on there. */
+  isRemote(thread: Thread): boolean;
+  /** Stores what the turn had shown. Never rejects. */
+  keepStreamedWork(thread: Thread): Promise<void>;
+}
+
+/** The file changes of turns. */
+export interface InterruptedCheckpoints {
+  markActiveCompleted(projectId: string, threadId: string): Promise<unknown>;
+  markActiveStopped(projectId: string, threadId: string): Promise<unknown>;
+  markActiveInterrupted(projectId: string, threadId: string): Promise<unknown>;
+}
+
+export interface RecoveryOptions {
+  isRunOwnerAlive(pid: number): boolean;
+  /** The owner was closed on purpose. */
+  isDeliberateStop(ownerPid: number | null): boolean;
+}
+
+export interface RecoveryResult {
+  inspected: number;
+  /** Stopped before the agent had finished; these can go on. */
+  recovered: Thread[];
+  /** The answer was there already. */
+  completed: Thread[];
+  /** Ended by a close of the app that the user wanted. */
+  stopped: Thread[];
+  /** Still running on another machine. */
+  remote: Thread[];
+  failures: RecoveryFailure[];
+}
+
+export interface RecoveryFailure {
+  projectId: string;
+  threadId: string;
+  step: string;
+  error: unknown;
+}
+
+type Threads = Pick<ThreadManager, 'getThread' | 'setStatus' | 'loadMessagePage' | 'upsertMessages'>;
+
+/** Settles the turns of processes that are gone. */
+export class RestartRecoveryService {
+  readonly #database: Database;
+  readonly #threads: Threads;
+  readonly #conversations: InterruptedConversations;
+  readonly #checkpoints: InterruptedCheckpoints | undefined;
+
+  constructor(database: Database, threads: Threads, conversations: InterruptedConversations, checkpoints?: InterruptedCheckpoints) {
+    this.#database = database;
+    this.#threads = threads;
+    this.#conversations = conversations;
+    this.#checkpoints = checkpoints;
+  }
+
+  /** At a launch asked before anybody can begin a turn: all of these are left from earlier processes. */
+  findWorkingThreads(): WorkingThread[] {
+    return this.#database.all<{ project_id: string; id: string; owner_pid: number | null }>(
+      `SELECT threads.project_id, threads.id, active_turns.owner_pid FROM threads
+       LEFT JOIN active_turns ON active_turns.thread_id = threads.id AND active_turns.project_id = threads.project_id
+       WHERE threads.status IN ('planning', 'executing')`,
+    ).map(({ project_id: projectId, id: threadId, owner_pid: ownerPid }) => ({ projectId, threadId, ownerPid }));
+  }
+
+  /** Nothing that fails for one thread keeps it, or another one, from being settled. */
+  async recover(candidates: readonly WorkingThread[], options: RecoveryOptions): Promise<RecoveryResult> {
+    const result: RecoveryResult = { inspected: candidates.length, recovered: [], completed: [], stopped: [], remote: [], failures: [] };
+    for (const candidate of candidates) {
+      const { projectId, threadId } = candidate;
+      await this.#settle(candidate, options, result)
+        .catch((error: unknown) => result.failures.push({ projectId, threadId, step: 'thread', error }));
+    }
+    return result;
+  }
+
+  /** False when another process was faster. */
+  claimTurn(projectId: string, threadId: string, ownerPid: number | null): boolean {
+    const claimed = this.#database.get(
+      'UPDATE active_turns SET owner_pid = ? WHERE project_id = ? AND thread_id = ? AND owner_pid IS ? RETURNING turn_id',
+      process.pid, projectId, threadId, ownerPid,
+    );
+    return claimed !== undefined;
+  }
+
+  async #settle({ projectId, threadId, ownerPid }: WorkingThread, options: RecoveryOptions, result: RecoveryResult): Promise<void> {
+    if (ownerPid !== null && ownerPid !== process.pid && options.isRunOwnerAlive(ownerPid)) return;
+    const thread = await this.#threads.getThread(projectId, threadId);
+    if (!thread || !isThreadBusyStatus(thread.status) || await this.#conversations.isAtWork(thread)) return;
+    if (this.#conversations.isRemote(thread)) {
+      result.remote.push(thread);
+      return;
+    }
+    if (ownerPid !== null && !this.claimTurn(projectId, threadId, ownerPid)) return;
+
+    const attempt = async <T>(step: string, work: () => Promise<T>): Promise<T | undefined> => {
+      try {
+        return await work();
+      } catch (error) {
+        result.failures.push({ projectId, threadId, step, error });
+        return undefined;
+      }
+    };
+    const rest = (status: ThreadStatus, error?: string) => attempt('status', () => (
+      // Its place in the lists is that of the work, not of this repair.
+      this.#threads.setStatus(projectId, threadId, status, { read: false, notify: false, touchActivity: false, error })
+    ));
+
+    await this.#conversations.keepStreamedWork(thread);
+    const messages = await attempt('messages', () => this.#lastTurn(thread)) ?? [];
+    if (isAnswered(messages)) {
+      await attempt('checkpoint', async () => this.#checkpoints?.markActiveCompleted(projectId, threadId));
+      result.completed.push(await rest('completed') ?? thread);
+      return;
+    }
+    const deliberate = options.isDeliberateStop(ownerPid);
+    const reason = deliberate ? INTERRUPTED_BY_CLOSE : INTERRUPTED_BY_CRASH;
+    await attempt('checkpoint', async () => (
+      deliberate ? this.#checkpoints?.markActiveStopped(projectId, threadId) : this.#checkpoints?.markActiveInterrupted(projectId, threadId)
+    ));
+    await attempt('notice', () => this.#tellInConversation(thread, messages, reason));
+    result[deliberate ? 'stopped' : 'recovered'].push(await rest('interrupted', reason) ?? thread);
+  }
+
+  /** The newest prompt and what followed. */
+  async #lastTurn({ projectId, id }: Thread): Promise<AgentMessage[]> {
+    const { messages } = await this.#threads.loadMessagePage(projectId, id, undefined, RECENT_MESSAGES);
+    return messages.slice(Math.max(0, messages.findLastIndex(({ role }) => role === 'user')));
+  }
+
+  /** At the place where the answer breaks off, for whoever reads it later. */
+  async #tellInConversation({ projectId, id, sessionHarnessId }: Thread, turn: readonly AgentMessage[], error: string): Promise<void> {
+    const [first] = turn;
+    const last = turn.at(-1);
+    if (!first || !last) return;
+    const createdAt = Math.max(last.createdAt, last.completedAt ?? 0) + 1;
+    await this.#threads.upsertMessages(projectId, id, [{
+      id: `interrupted-${first.id}`, role: 'assistant', origin: 'harness', visibility: 'conversation', parts: [], error, createdAt, completedAt: createdAt,
+      ...(sessionHarnessId !== undefined && { harnessId: sessionHarnessId }),
+    }]);
+  }
+}
+
+/** The agent had said its last words. What it had only begun to say, or to do, has no end. */
+function isAnswered(turn: readonly AgentMessage[]): boolean {
+  const last = turn.findLast(({ visibility }) => visibility !== 'hidden');
+  if (last?.role !== 'assistant' || last.completedAt === undefined || last.error) return false;
+  const said = last.parts.findLast(({ type }) => type === 'text' || type === 'tool' || type === 'subagent');
+  return said?.type === 'text' && said.text.trim() !== '';
+}

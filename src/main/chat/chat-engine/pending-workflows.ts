@@ -1,0 +1,83 @@
+import { isWorkflowCoordinatorThread } from '../../../lib/thread-roles.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import { resolveWorkflowCoordinatorThreadId } from '../../engines/thread-manager-lineage.ts';
+import type { ChatEngine } from './chat-engine.ts';
+
+const REASON = 'pending workflows';
+
+/** Workflows that the end of the app cut short: Assignments, their audits and loops. Never fails. */
+export async function resumePendingWork(host: ChatEngine): Promise<void> {
+  try {
+    if ((await host.storage.getConfig()).resumeWorkOnRestart === false) return;
+    const threads = await host.threadManager.listAllThreads();
+    for (const thread of threads) {
+      if (!thread.archived) await resumePendingWorkflow(host, thread, threads);
+    }
+  } catch (error) {
+    host.log.error('Achievement recovery failed:', error);
+  }
+}
+
+/** True when the workflow that the thread drives goes on. */
+export async function resumePendingWorkflow(host: ChatEngine, thread: Thread, threads?: readonly Thread[]): Promise<boolean> {
+  const { assignment, audit } = host.units;
+  const mayDrive = () => claimWorkflow(host, thread, threads);
+  const active = await assignment?.getActive(thread.projectId, thread.id);
+  if (assignment && active) {
+    switch (active.status) {
+      case 'draft':
+        return false;
+      case 'approved': case 'running': case 'attention':
+        if (!await mayDrive()) return false;
+        await assignment.reconcileUnavailableAssignmentWorkers(active);
+        await assignment.resumeAssignmentAttentionInternal(active);
+        return true;
+      case 'completed':
+        if (active.auditCycle?.status !== 'running' || !audit) break;
+        if (!await mayDrive()) return false;
+        void audit.resumeInterruptedAssignmentAudit(active, thread.settings);
+        return true;
+    }
+  }
+  return resumeLoop(host, thread, mayDrive);
+}
+
+async function resumeLoop(host: ChatEngine, thread: Thread, mayDrive: () => Promise<boolean>): Promise<boolean> {
+  const { misc, spec } = host.units;
+  const { projectId, id, settings, achievementGoal, auditState, loopIteration = 0, status, engineering } = thread;
+  if (!misc || settings?.loopMode !== true) return false;
+  const followsGoal = Boolean(achievementGoal?.trim());
+  // A loop that implements a specification goes on with the lifecycle that wrote it.
+  if (!followsGoal && (engineering || (await spec?.getActiveSpec(projectId, id))?.status !== 'approved')) return false;
+  if (!auditState && loopIteration === 0 && status !== 'completed') return false;
+  if (!await mayDrive()) return false;
+  // The audit ended with the process that ran it.
+  if (auditState === 'running') await host.threadManager.setAuditState(projectId, id, 'offered');
+  void misc.continueLoop(projectId, id);
+  return true;
+}
+
+/** A workflow is driven by one process, with all its threads. Without a record of which, only an instance that is alone begins. */
+async function claimWorkflow(host: ChatEngine, thread: Thread, threads?: readonly Thread[]): Promise<boolean> {
+  const { workflowOwnership } = host.state;
+  const coordinatorId = await workflowCoordinatorOf(host, thread, threads);
+  if (!workflowOwnership || coordinatorId === undefined) return !host.units['runtime-connectivity'].deferAutomaticResumeToLiveInstance(REASON);
+  if (workflowOwnership.claimIfOwnerGone(thread.projectId, coordinatorId)) return true;
+  host.log.info('A workflow was left to the instance that drives it', {
+    coordinatorThreadId: coordinatorId, ownerPid: workflowOwnership.ownerPid(thread.projectId, coordinatorId),
+  });
+  return false;
+}
+
+/** This process is about to run a turn on a thread of a workflow. */
+export async function claimWorkflowOwnershipForThread(host: ChatEngine, projectId: string, thread: Thread): Promise<void> {
+  if (!host.state.workflowOwnership) return;
+  const coordinatorId = await workflowCoordinatorOf(host, thread);
+  if (coordinatorId !== undefined) host.state.workflowOwnership.claim(projectId, coordinatorId);
+}
+
+async function workflowCoordinatorOf({ threadManager }: ChatEngine, thread: Thread, threads?: readonly Thread[]): Promise<string | undefined> {
+  if (isWorkflowCoordinatorThread(thread)) return thread.id;
+  if (!thread.coordinatorThreadId) return undefined;
+  return resolveWorkflowCoordinatorThreadId(threads ?? await threadManager.listAllThreads(), thread.id);
+}
