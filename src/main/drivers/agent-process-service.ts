@@ -1,0 +1,312 @@
+import { INSTANCE_OWNER_ID, isRecycledPid, isSharedDaemon } from '../system/process-ownership.ts';
+import { type Log, Logger } from '../system/logger.ts';
+import { detectPorts, type ProcessOwnership, readOwnership, resolveWorkingDirectories } from './process-probes.ts';
+import { type ProcessJournal, reapOrphans, type ReapOptions, type ReapResult } from './process-reaper.ts';
+import { type ProcessEntry, type ProcessTable, readProcessTable } from './process-table.ts';
+import { killTree } from './process-tree-stop.ts';
+
+/** Joins the requests of a busy page into one look at the process table. */
+const MIN_SCAN_INTERVAL_MS = 2_000;
+/** Holds what serves several sessions at once. */
+const APP_SCOPE = '';
+
+export interface AgentProcess {
+  pid: number;
+  parentPid: number;
+  command: string;
+  startedAt: number;
+  scope: 'thread' | 'app';
+}
+
+export interface AppProcess extends AgentProcess {
+  cwd: string;
+  projectId: string | null;
+  threadId: string | null;
+  /** Listening TCP ports. */
+  ports: number[];
+  cpuPercent: number | null;
+  memoryBytes: number | null;
+}
+
+export type ProcessResources = Pick<ProcessEntry, 'cpuPercent' | 'memoryBytes'>;
+
+interface Owner {
+  projectId: string;
+  threadId: string;
+}
+
+/** A process the app started, or one found below it. */
+interface Recorded {
+  pid: number;
+  /** Zero for what the app started itself. */
+  parentPid: number;
+  command: string;
+  cwd: string;
+  /** When it was first seen. */
+  startedAt: number;
+}
+
+/** What one session started; the app itself has one too. */
+interface Family {
+  roots: Map<number, Recorded>;
+  tracked: Map<number, Recorded>;
+}
+
+export interface AgentProcessServiceOptions {
+  /** Every root is written there, so that a later launch can end what a crash leaves behind. */
+  journal?: ProcessJournal;
+  /** All journals that earlier launches may have left; the own one by default. */
+  findJournals?: () => Promise<readonly ProcessJournal[]>;
+  onThreadProcessesChanged?: (projectId: string, threadId: string) => void;
+  platform?: NodeJS.Platform;
+  readTable?: () => Promise<ProcessTable>;
+  log?: Log;
+}
+
+/**
+ * Knows which processes the app and its agents started. Nothing a shell command reports proves that, so the app notes
+ * each process it starts itself and finds what lies below in the process table.
+ */
+export class AgentProcessService {
+  private readonly options: AgentProcessServiceOptions;
+  private readonly platform: NodeJS.Platform;
+  private readonly log: Log;
+  private readonly readTable: () => Promise<ProcessTable>;
+  private readonly families = new Map<string, Family>();
+  private readonly owners = new Map<string, Owner>();
+  private latest: ProcessTable | undefined;
+  private scanning: Promise<void> | undefined;
+  private lastScanAt = Number.NEGATIVE_INFINITY;
+  /** Orphans that proved to be somebody else's, by their pid. */
+  private readonly strangers = new Map<number, string>();
+
+  constructor(options: AgentProcessServiceOptions = {}) {
+    this.options = options;
+    this.platform = options.platform ?? process.platform;
+    this.log = options.log ?? Logger;
+    this.readTable = options.readTable ?? (() => readProcessTable(this.platform));
+  }
+
+  watchProcess(sessionId: string | undefined, pid: number | undefined, command: string, cwd: string): void {
+    if (pid === undefined || !Number.isSafeInteger(pid) || pid <= 0) return;
+    this.familyOf(sessionId ?? APP_SCOPE).roots.set(pid, { pid, parentPid: 0, command, cwd, startedAt: Date.now() });
+    this.options.journal?.register(pid, command, cwd);
+  }
+
+  claimSession(sessionId: string, projectId: string, threadId: string): void {
+    this.owners.set(sessionId, { projectId, threadId });
+  }
+
+  /** What the thread's harnesses and shells started, oldest first. */
+  async list(projectId: string, threadId: string, refresh = true): Promise<AgentProcess[]> {
+    if (refresh) await this.scan();
+    const tracked = this.sessionsForThread(projectId, threadId).flatMap((sessionId) => [...this.families.get(sessionId)?.tracked.values() ?? []]);
+    const rows = new Map(tracked.map(({ pid, parentPid, command, startedAt }) => [pid, { pid, parentPid, command, startedAt, scope: 'thread' as const }]));
+    return [...rows.values()].toSorted(byAge);
+  }
+
+  /** Everything the app owns, oldest first. */
+  async listAll(): Promise<AppProcess[]> {
+    await this.scan();
+    const owned = [...this.owners, [APP_SCOPE, undefined] as const].flatMap(([scope, owner]) => {
+      const { roots, tracked } = this.families.get(scope) ?? { roots: new Map(), tracked: new Map() };
+      return [...roots.values(), ...tracked.values()].map((recorded: Recorded) => ({ recorded, owner }));
+    });
+    const ports = await this.detectPorts(owned.map(({ recorded }) => recorded.pid));
+    const resources = this.processResources(owned.map(({ recorded }) => recorded.pid));
+    const rows = new Map(owned.map(({ recorded, owner }): [number, AppProcess] => [recorded.pid, {
+      ...recorded, scope: owner === undefined ? 'app' : 'thread', projectId: owner?.projectId ?? null, threadId: owner?.threadId ?? null,
+      ports: ports.get(recorded.pid) ?? [], ...resources.get(recorded.pid) ?? { cpuPercent: null, memoryBytes: null },
+    }]));
+    return [...rows.values()].toSorted(byAge);
+  }
+
+  /** As of the latest look at the process table. */
+  processResources(pids: readonly number[]): Map<number, ProcessResources> {
+    return new Map(pids.flatMap((pid) => {
+      const entry = this.latest?.get(pid);
+      return entry === undefined ? [] : [[pid, { cpuPercent: entry.cpuPercent, memoryBytes: entry.memoryBytes }] as const];
+    }));
+  }
+
+  detectPorts(pids: readonly number[]): Promise<Map<number, number[]>> {
+    return detectPorts(pids, this.platform);
+  }
+
+  readOwnership(pids: readonly number[]): Promise<Map<number, ProcessOwnership>> {
+    return readOwnership(pids, this.platform);
+  }
+
+  resolveWorkingDirectories(pids: readonly number[]): Promise<Map<number, string>> {
+    return resolveWorkingDirectories(pids, this.platform);
+  }
+
+  killTree(pid: number, force = false, known?: ProcessTable): Promise<void> {
+    return killTree(pid, { force, platform: this.platform, ...(known === undefined ? {} : { known }) });
+  }
+
+  async killProcess(projectId: string, threadId: string, pid: number, force = false): Promise<void> {
+    await this.stopOwned(() => this.sessionsForThread(projectId, threadId), pid, force, `Process ${pid} does not belong to this thread`);
+  }
+
+  async killProcessGlobal(pid: number, force = false): Promise<void> {
+    await this.stopOwned(() => [...this.families.keys()], pid, force, `Process ${pid} was not started by the app`);
+  }
+
+  async killThread(projectId: string, threadId: string): Promise<void> {
+    const sessions = this.sessionsForThread(projectId, threadId);
+    // What could not be identified still runs, and a later attempt must find it.
+    if (await this.stopRecorded(sessions)) this.forget(sessions);
+    this.options.onThreadProcessesChanged?.(projectId, threadId);
+  }
+
+  /** The thread's work is over: nothing of it stays. */
+  async releaseThread(projectId: string, threadId: string): Promise<void> {
+    await this.killThread(projectId, threadId);
+    for (const sessionId of this.sessionsForThread(projectId, threadId)) if (!this.families.has(sessionId)) this.owners.delete(sessionId);
+  }
+
+  /** At quit. The journal keeps what could not be stopped for the next launch. */
+  async killAll(): Promise<void> {
+    const stopped = await this.stopRecorded([...this.families.keys()]);
+    const threads = new Map([...this.owners.values()].map((owner) => [`${owner.projectId}\0${owner.threadId}`, owner]));
+    this.families.clear();
+    this.owners.clear();
+    if (stopped) {
+      this.options.journal?.clear();
+      await this.options.journal?.flush();
+    }
+    for (const { projectId, threadId } of threads.values()) this.options.onThreadProcessesChanged?.(projectId, threadId);
+  }
+
+  /** False when nothing could be told apart, and so nothing was touched. */
+  async stopRecorded(sessionIds: readonly string[]): Promise<boolean> {
+    const recorded = new Map(sessionIds.flatMap((sessionId) => {
+      const family = this.families.get(sessionId);
+      return family === undefined ? [] : [...family.tracked, ...family.roots];
+    }));
+    if (recorded.size === 0) return true;
+    if (this.platform === 'win32') {
+      await Promise.allSettled([...recorded.values()].filter(({ command }) => !isSharedDaemon(command)).map(({ pid }) => this.killTree(pid)));
+      return true;
+    }
+    const table = await this.readTable().catch(() => undefined);
+    if (table === undefined) {
+      this.log.error('Processes were left running: the process table could not be read');
+      return false;
+    }
+    const alive = [...recorded.values()].filter((each) => isSameProcess(each, table.get(each.pid)) && !table.isUnderSharedDaemon(each.pid));
+    await Promise.allSettled(alive.map(({ pid }) => this.killTree(pid, false, table)));
+    return true;
+  }
+
+  async reapOrphans(options: ReapOptions = {}): Promise<ReapResult> {
+    const { journal, findJournals } = this.options;
+    const journals = await findJournals?.() ?? (journal === undefined ? [] : [journal]);
+    return reapOrphans(journals, {
+      readTable: this.readTable, readOwnership: (pids) => this.readOwnership(pids), stop: (pid, known) => this.killTree(pid, false, known), platform: this.platform,
+    }, options);
+  }
+
+  /** Brings the records up to date. Callers that come together share one look at the process table. */
+  async scan({ force = false } = {}): Promise<void> {
+    if (this.scanning !== undefined) return this.scanning;
+    if (!force && Date.now() - this.lastScanAt < MIN_SCAN_INTERVAL_MS) return;
+    this.lastScanAt = Date.now();
+    this.scanning = this.performScan()
+      .catch((error: unknown) => this.log.dev('Agent process scan failed:', error))
+      .finally(() => { this.scanning = undefined; });
+    await this.scanning;
+  }
+
+  private async performScan(): Promise<void> {
+    const lookedAt = Date.now();
+    const table = await this.readTable();
+    this.latest = table;
+    await this.adoptMarkedOrphans(table);
+    const changed = new Map<string, Owner>();
+    for (const [scope, family] of this.families) {
+      const owner = this.owners.get(scope);
+      if (this.updateFamily(family, table, lookedAt) && owner !== undefined) changed.set(`${owner.projectId}\0${owner.threadId}`, owner);
+      if (family.roots.size + family.tracked.size === 0) this.families.delete(scope);
+    }
+    for (const { projectId, threadId } of changed.values()) this.options.onThreadProcessesChanged?.(projectId, threadId);
+  }
+
+  /** Answers whether the processes below the roots are others than before. */
+  private updateFamily({ roots, tracked }: Family, table: ProcessTable, lookedAt: number): boolean {
+    let isChanged = false;
+    for (const root of roots.values()) {
+      // It may have started too late to be in the table.
+      if (root.startedAt >= lookedAt) continue;
+      if (!isSameProcess(root, table.get(root.pid))) {
+        roots.delete(root.pid);
+        this.options.journal?.unregister(root.pid);
+        continue;
+      }
+      for (const { pid, parentPid, command } of table.descendantsOf(root.pid)) {
+        if (tracked.has(pid) || roots.has(pid)) continue;
+        tracked.set(pid, { pid, parentPid, command, cwd: root.cwd, startedAt: Date.now() });
+        isChanged = true;
+      }
+    }
+    for (const each of tracked.values()) {
+      const entry = table.get(each.pid);
+      // It stays ours when its parent dies and the system takes it over.
+      if (entry !== undefined && isSameProcess(each, entry)) Object.assign(each, { command: entry.command, parentPid: entry.parentPid });
+      else isChanged = tracked.delete(each.pid);
+    }
+    return isChanged;
+  }
+
+  /** Daemons leave their parent, but still carry the marks of the session that started them. */
+  private async adoptMarkedOrphans(table: ProcessTable): Promise<void> {
+    const known = new Set([...this.families.values()].flatMap(({ roots, tracked }) => [...roots.keys(), ...tracked.keys()]));
+    // The app's own services have their own place.
+    const own = new Set([process.pid, ...table.descendantsOf(process.pid).map(({ pid }) => pid), ...table.lineageOf(process.pid).map(({ pid }) => pid)]);
+    const orphans = [...table.entries].filter((entry) => table.isOrphan(entry) && !known.has(entry.pid) && !own.has(entry.pid) && this.strangers.get(entry.pid) !== entry.command);
+    const ownership = await this.readOwnership(orphans.map(({ pid }) => pid));
+    const marked = orphans.filter(({ pid }) => ownership.get(pid)?.instance === INSTANCE_OWNER_ID && ownership.get(pid)?.sessionId !== null);
+    const folders = await this.resolveWorkingDirectories(marked.map(({ pid }) => pid));
+    for (const pid of this.strangers.keys()) if (table.get(pid) === undefined) this.strangers.delete(pid);
+    for (const entry of orphans) {
+      const sessionId = marked.includes(entry) ? ownership.get(entry.pid)?.sessionId : undefined;
+      if (typeof sessionId === 'string') this.watchProcess(sessionId, entry.pid, entry.command, folders.get(entry.pid) ?? '');
+      else this.strangers.set(entry.pid, entry.command);
+    }
+  }
+
+  private async stopOwned(scopes: () => readonly string[], pid: number, force: boolean, refusal: string): Promise<void> {
+    // The number may have gone to another process since the last look.
+    await this.scan({ force: true });
+    const isOwned = scopes().some((scope) => this.families.get(scope)?.roots.has(pid) === true || this.families.get(scope)?.tracked.has(pid) === true);
+    if (!isOwned) throw new Error(refusal);
+    await this.killTree(pid, force);
+    await this.scan({ force: true });
+  }
+
+  private forget(sessionIds: readonly string[]): void {
+    for (const sessionId of sessionIds) {
+      for (const pid of this.families.get(sessionId)?.roots.keys() ?? []) this.options.journal?.unregister(pid);
+      this.families.delete(sessionId);
+    }
+  }
+
+  private sessionsForThread(projectId: string, threadId: string): string[] {
+    return [...this.owners].flatMap(([sessionId, owner]) => (owner.projectId === projectId && owner.threadId === threadId ? [sessionId] : []));
+  }
+
+  private familyOf(scope: string): Family {
+    const family = this.families.get(scope) ?? { roots: new Map(), tracked: new Map() };
+    this.families.set(scope, family);
+    return family;
+  }
+}
+
+function isSameProcess({ startedAt }: Recorded, entry: ProcessEntry | undefined): boolean {
+  return entry !== undefined && !isRecycledPid(entry.startedAt, startedAt);
+}
+
+function byAge(left: AgentProcess, right: AgentProcess): number {
+  return left.startedAt - right.startedAt;
+}
