@@ -1,4 +1,5 @@
 import type { AgentMessage, UserMessageSummary } from '../types/agent-message.ts';
+import type { CheckpointFileDiff, TurnCheckpointSummary } from '../types/checkpoint.ts';
 import type { CreateThreadInput, Thread, ThreadContextUsage, ThreadSettings, ThreadStatus, ThreadUpdateInput } from '../types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../types/thread-search.ts';
 import { channel } from './channel.ts';
@@ -16,14 +17,16 @@ export const invokeThreadContract = {
   'checklist:generate': channel<(projectId: string, threadId: string, planText: string) => unknown>(),
   'checklist:get': channel<(projectId: string, threadId: string) => unknown>(),
   'checklist:updateItem': channel<(projectId: string, threadId: string, itemId: string, status: unknown, evidence?: string) => unknown>(),
-  'checkpoint:list': channel<(projectId: string, threadId: string, limit?: number) => unknown>(),
-  'checkpoint:activeSummary': channel<(projectId: string, threadId: string) => unknown>(),
-  'checkpoint:latestSummary': channel<(projectId: string, threadId: string) => unknown>(),
-  'checkpoint:liveDiff': channel<(projectId: string, threadId: string, checkpointId: string, path: string) => unknown>(),
-  'checkpoint:diff': channel<(projectId: string, threadId: string, checkpointId: string, path: string) => unknown>(),
-  'checkpoint:rollback': channel<(projectId: string, threadId: string, checkpointId: string) => unknown>(),
-  'checkpoint:rollbackPaths': channel<(projectId: string, threadId: string, checkpointId: string, paths: string[]) => unknown>(),
-  'checkpoint:redoPaths': channel<(projectId: string, threadId: string, checkpointId: string, paths: string[]) => unknown>(),
+  'checkpoint:list': channel<(projectId: string, threadId: string, limit?: number) => TurnCheckpointSummary[]>(),
+  /** Of the turn that runs, once it has changed something. */
+  'checkpoint:activeSummary': channel<(projectId: string, threadId: string) => TurnCheckpointSummary | undefined>(),
+  /** Of the newest turn that is over. */
+  'checkpoint:latestSummary': channel<(projectId: string, threadId: string) => TurnCheckpointSummary | undefined>(),
+  'checkpoint:liveDiff': channel<(projectId: string, threadId: string, checkpointId: string, path: string) => CheckpointFileDiff>(),
+  'checkpoint:diff': channel<(projectId: string, threadId: string, checkpointId: string, path: string) => CheckpointFileDiff>(),
+  'checkpoint:rollback': channel<(projectId: string, threadId: string, checkpointId: string) => TurnCheckpointSummary[]>(),
+  'checkpoint:rollbackPaths': channel<(projectId: string, threadId: string, checkpointId: string, paths: string[]) => TurnCheckpointSummary[]>(),
+  'checkpoint:redoPaths': channel<(projectId: string, threadId: string, checkpointId: string, paths: string[]) => TurnCheckpointSummary[]>(),
   'history:search': channel<(query: string, projectId?: string, limit?: number) => unknown>(),
   'threads:search': channel<(
     query: string,

@@ -169,3 +169,20 @@ export interface TurnCheckpointSummary {
   skippedFiles?: string[];
   gitHead?: string | null;
 }
+
+/** One file's change, as text around what differs. */
+export interface CheckpointFileDiff {
+  path: string;
+  kind: CheckpointChangeKind;
+  /** Without text then. */
+  binary: boolean;
+  /** Either side has more than is shown. */
+  truncated: boolean;
+  before?: string;
+  after?: string;
+  /** The number of the line a text begins with, from 1. */
+  beforeStartLine?: number;
+  afterStartLine?: number;
+  /** A recorded content is not stored any more. */
+  contentUnavailable?: true;
+}

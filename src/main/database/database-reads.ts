@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import type { Row, SqlValue, StatementExecutor, WorkerQueryResult, WorkerReadOptions } from '../../lib/types/database.ts';
+import type { CheckpointSummaries } from '../storage/checkpoint/checkpoint-summary.ts';
 import type { Log } from '../system/logger.ts';
 import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
 import type { DamagedRowReport } from './agent-message-row.ts';
@@ -79,6 +80,8 @@ export interface MessagesResult<Message> {
   error?: string;
 }
 
+export type CheckpointSummariesResult = ({ ok: true } & CheckpointSummaries) | { ok: false; error: string };
+
 export type TranscriptExport = { ok: true; path: string } | { ok: false; error: string };
 
 /** Bounded reads on the workers, with the main thread's connection to fall back on. */
@@ -128,6 +131,12 @@ export class DatabaseQueries {
     if (answer?.ok) return { ok: true, messages: answer.messages, truncated: answer.truncated };
     this.#logFallback('query-user-messages', answer);
     return this.#decodeOnPrimary(sql, params, maxRows, rows => mapUserMessageRows(rows, this.#reportDamagedRow));
+  }
+
+  /** Only the summaries cross into the main process. The caller decides what to do without a worker. */
+  async queryCheckpointSummaries(sql: string, params: SqlValue[], maxRows: number): Promise<CheckpointSummariesResult> {
+    const answer = await this.#maintenanceWorker()?.queryCheckpointSummaries(sql, params, maxRows);
+    return answer?.ok ? { ok: true, summaries: answer.summaries, failed: answer.failed } : { ok: false, error: answer?.error ?? 'Database worker is unavailable' };
   }
 
   /** May run twice when a worker dies: messages that are stored already are skipped. */

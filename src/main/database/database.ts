@@ -12,7 +12,7 @@ import { DatabaseConnection, errorText } from './database-connection.ts';
 import { DatabaseMaintenance } from './database-maintenance.ts';
 import type { RestoreResult, SizeTelemetry } from './database-maintenance.ts';
 import { DatabaseAsyncReads, DatabaseQueries } from './database-reads.ts';
-import type { MessagesResult, TranscriptExport } from './database-reads.ts';
+import type { CheckpointSummariesResult, MessagesResult, TranscriptExport } from './database-reads.ts';
 import { DatabaseWrites } from './database-writes.ts';
 import { AgentMessageSearchMirror } from './message-search-mirror.ts';
 import { applyDatabaseSchema, runLedgerMigrations } from './migrations/schema-upgrade.ts';
@@ -135,6 +135,11 @@ export class Database implements StatementExecutor {
   /** The statement selects `id`, `parts` and `created_at` of user messages. */
   queryUserMessagesViaWorker(sql: string, params: SqlValue[], maxRows: number): Promise<MessagesResult<UserMessageSummary>> {
     return this.#queries.queryUserMessages(sql, params, maxRows);
+  }
+
+  /** The statement selects `turn_id` and `data` of turn checkpoints. */
+  queryCheckpointSummariesViaWorker(sql: string, params: SqlValue[], maxRows: number): Promise<CheckpointSummariesResult> {
+    return this.#queries.queryCheckpointSummaries(sql, params, maxRows);
   }
 
   /** Copies a harness's transcript into the thread. Throws when even the main thread's connection can't. */

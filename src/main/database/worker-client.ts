@@ -173,6 +173,10 @@ export class DatabaseWorker {
     return this.request({ kind: 'query-user-messages', sql, params, maxRows });
   }
 
+  queryCheckpointSummaries(sql: string, params: SqlValue[], maxRows: number) {
+    return this.request({ kind: 'checkpoint-summaries', sql, params, maxRows });
+  }
+
   syncProviderDeltas(threadId: string, sessionId: string, messages: AgentMessage[]) {
     return this.request({ kind: 'sync-provider-deltas', threadId, sessionId, messages });
   }

@@ -1,5 +1,6 @@
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import type { Row, SqlValue, Statement } from '../../lib/types/database.ts';
+import type { CheckpointSummaries } from '../storage/checkpoint/checkpoint-summary.ts';
 import type { HistoryAppend } from './repositories/history-repo.ts';
 
 export interface WorkerStartData {
@@ -53,6 +54,7 @@ export interface WorkerOperations {
   query: { request: Query; answer: { rows: Row[]; truncated: boolean } };
   'query-messages': { request: Query & { includeTransport: boolean }; answer: { messages: AgentMessage[]; truncated: boolean } };
   'query-user-messages': { request: Query; answer: { messages: UserMessageSummary[]; truncated: boolean } };
+  'checkpoint-summaries': { request: Query; answer: CheckpointSummaries };
   'sync-provider-deltas': { request: { threadId: string; sessionId: string; messages: AgentMessage[] }; answer: { result: ProviderDeltaOutcome } };
   'export-transcript': { request: { threadId: string; includeTrace: boolean; destinationPath: string }; answer: { path: string } };
   execute: { request: { sql: string; params: SqlValue[]; lane?: WorkerLane }; answer: object };

@@ -1,4 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
+import { summarizeCheckpointRows } from '../storage/checkpoint/checkpoint-summary.ts';
 import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
 import type { DamagedRowReport } from './agent-message-row.ts';
 import { boundedRows } from './bounded-query.ts';
@@ -55,6 +56,8 @@ export class WorkerServer {
         const { rows, truncated } = boundedRows(this.#executor(), request.sql, request.params, request.maxRows);
         return { ok: true, messages: mapUserMessageRows(rows, this.#reportDamagedRow), truncated };
       }
+      case 'checkpoint-summaries':
+        return { ok: true, ...summarizeCheckpointRows(boundedRows(this.#executor(), request.sql, request.params, request.maxRows).rows) };
       case 'sync-provider-deltas':
         return { ok: true, result: runProviderDeltaSync(this.#executor(), request.threadId, request.sessionId, request.messages) };
       case 'export-transcript':

@@ -152,17 +152,25 @@ export class ChangeTrackingService {
   /** One file as it is now, also when it is ignored; nothing when it is gone, a link or too large. */
   async capturePath(projectPath: string, path: string): Promise<CheckpointFile | undefined> {
     if (isExcludedRelativePath(path)) return undefined;
+    const state = await this.inspectPath(projectPath, path);
+    return typeof state === 'string' ? undefined : state;
+  }
+
+  /** What stands at a path: a file that can be captured, nothing, or something else. */
+  async inspectPath(projectPath: string, path: string): Promise<CheckpointFile | 'absent' | 'other'> {
     const root = await resolveProjectRoot(projectPath);
     const target = resolveTrackedPath(root, path);
     const folder = await realpath(dirname(target)).catch((error: unknown) => {
       if (errorCode(error) !== 'ENOENT' && errorCode(error) !== 'ENOTDIR') throw error;
       return undefined;
     });
-    if (folder === undefined) return undefined;
-    resolveWithin(root, folder);
+    if (folder === undefined) return 'absent';
+    if (!isInside(root, folder)) throw new CheckpointSafetyError(`Path escapes project root: ${folder}`);
     const status = lstatSync(target, { throwIfNoEntry: false });
-    const observation = status ? await this.#observe(root, path, status) : 'absent';
-    return typeof observation === 'string' ? undefined : observation.file;
+    if (!status) return 'absent';
+    const observation = status.isFile() ? await this.#observe(root, path, status) : 'other';
+    if (typeof observation === 'object') return observation.file;
+    return observation === 'absent' ? 'absent' : 'other';
   }
 
   calculateChanges(before: CheckpointSnapshot, after: CheckpointSnapshot): CheckpointChange[] {
@@ -176,15 +184,17 @@ export class ChangeTrackingService {
   }
 
   /** Puts the earlier state of the changed files back, or only of the selected ones. */
-  restoreBefore(before: CheckpointSnapshot, after: CheckpointSnapshot, selected?: ReadonlySet<string>): Promise<CheckpointChange[]> {
-    return this.#restore('before', before, after, selected);
+  restoreBefore(before: CheckpointSnapshot, after: CheckpointSnapshot, selected?: ReadonlySet<string>, onRestored?: (path: string) => void): Promise<CheckpointChange[]> {
+    return this.#restore('before', before, after, selected, onRestored);
   }
 
-  restoreAfter(before: CheckpointSnapshot, after: CheckpointSnapshot, selected?: ReadonlySet<string>): Promise<CheckpointChange[]> {
-    return this.#restore('after', before, after, selected);
+  restoreAfter(before: CheckpointSnapshot, after: CheckpointSnapshot, selected?: ReadonlySet<string>, onRestored?: (path: string) => void): Promise<CheckpointChange[]> {
+    return this.#restore('after', before, after, selected, onRestored);
   }
 
-  async #restore(side: 'before' | 'after', before: CheckpointSnapshot, after: CheckpointSnapshot, selected?: ReadonlySet<string>): Promise<CheckpointChange[]> {
+  async #restore(
+    side: 'before' | 'after', before: CheckpointSnapshot, after: CheckpointSnapshot, selected?: ReadonlySet<string>, onRestored?: (path: string) => void,
+  ): Promise<CheckpointChange[]> {
     const [root, otherRoot] = await Promise.all([resolveProjectRoot(before.projectRoot), resolveProjectRoot(after.projectRoot)]);
     if (root !== otherRoot) throw new CheckpointSafetyError('Checkpoint project root does not match the current project root');
     const changes = this.calculateChanges({ ...before, projectRoot: root }, { ...after, projectRoot: root })
@@ -192,16 +202,17 @@ export class ChangeTrackingService {
     const steps = changes.map(change => {
       const removed = change.kind === (side === 'before' ? 'created' : 'deleted');
       if (!removed && !change[side]) throw new CheckpointSafetyError(`Missing ${side}-state for ${change.path}`);
-      return { target: resolveTrackedPath(root, change.path), hash: removed ? undefined : change[side]?.hash };
+      return { path: change.path, target: resolveTrackedPath(root, change.path), hash: removed ? undefined : change[side]?.hash };
     });
     // A refusal leaves everything as it is.
     for (const { target, hash } of steps) {
       await assertReplaceable(root, target, hash === undefined ? 'remove' : 'overwrite');
       if (hash !== undefined) await this.#requireBlob(hash);
     }
-    for (const { target, hash } of steps) {
+    for (const { path, target, hash } of steps) {
       if (hash === undefined) await removeFile(root, target);
       else await writeFileWithin(root, target, await this.#requireBlob(hash));
+      onRestored?.(path);
     }
     return changes;
   }
@@ -365,8 +376,4 @@ async function resolveProjectRoot(projectPath: string): Promise<string> {
   const absolute = resolve(projectPath);
   if (!(await lstat(absolute)).isDirectory()) throw new CheckpointSafetyError(`Project path is not a directory: ${absolute}`);
   return realpath(absolute);
-}
-
-function resolveWithin(root: string, folder: string): void {
-  if (!isInside(root, folder)) throw new CheckpointSafetyError(`Path escapes project root: ${folder}`);
 }

@@ -1,8 +1,12 @@
-import type { CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
+import type {
+  CheckpointFileDiff, CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint, TurnCheckpointSummary,
+} from '../../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
 import type { CompleteTurnOptions, TurnCheckpoints } from '../../chat/chat-engine/engine-services.ts';
+import { getFileDiff, getLiveFileDiff, redoPaths, rollback, rollbackPaths } from './checkpoint-rollback.ts';
 import { CheckpointStore } from './checkpoint-store.ts';
 import { assertId } from './checkpoint-summary.ts';
+import { latestSummary, listSummaries } from './summary-reads.ts';
 import { changedPathsSince, completeTurn, transcriptWriteEvidence } from './turn-completion.ts';
 import {
   beginTurn, markActive, markFailed, rebindActiveSource, reopenTurn, settleAbandonedActiveCheckpoints, settleOrphanedThreadCheckpoints,
@@ -69,6 +73,34 @@ export class CheckpointManager extends CheckpointStore implements TurnCheckpoint
 
   transcriptWriteEvidence(projectId: string, threadId: string, projectPath: string): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
     return transcriptWriteEvidence(this, projectId, threadId, projectPath);
+  }
+
+  rollback(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint> {
+    return rollback(this, projectId, threadId, turnId);
+  }
+
+  rollbackPaths(projectId: string, threadId: string, turnId: string, paths: readonly string[]): Promise<TurnCheckpoint> {
+    return rollbackPaths(this, projectId, threadId, turnId, paths);
+  }
+
+  redoPaths(projectId: string, threadId: string, turnId: string, paths: readonly string[]): Promise<TurnCheckpoint> {
+    return redoPaths(this, projectId, threadId, turnId, paths);
+  }
+
+  getFileDiff(projectId: string, threadId: string, turnId: string, path: string): Promise<CheckpointFileDiff> {
+    return getFileDiff(this, projectId, threadId, turnId, path);
+  }
+
+  getLiveFileDiff(projectId: string, threadId: string, turnId: string, path: string): Promise<CheckpointFileDiff> {
+    return getLiveFileDiff(this, projectId, threadId, turnId, path);
+  }
+
+  listSummaries(projectId: string, threadId: string, limit?: number): Promise<TurnCheckpointSummary[]> {
+    return listSummaries(this, projectId, threadId, limit);
+  }
+
+  latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null> {
+    return latestSummary(this, projectId, threadId);
   }
 
   changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]> {

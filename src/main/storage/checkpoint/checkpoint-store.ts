@@ -1,6 +1,7 @@
 import { KeyedQueue } from '../../../lib/keyed-queue.ts';
 import type { Row, SqlValue, Statement, WorkerQueryResult, WorkerReadOptions, WorkerWriteResult } from '../../../lib/types/database.ts';
 import type { TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
+import type { CheckpointSummariesResult } from '../../database/database-reads.ts';
 import { ChangeTrackingService } from '../../git/change-tracking-service.ts';
 import type { CheckpointLimits } from '../../git/change-tracking-service.ts';
 import { Logger } from '../../system/logger.ts';
@@ -9,11 +10,13 @@ import { StorageCheckpointBlobStore } from './checkpoint-blob-store.ts';
 import { compactCheckpoint } from './checkpoint-record.ts';
 import { assertId, parseCheckpoint } from './checkpoint-summary.ts';
 import { SettledTurns } from './settled-turns.ts';
+import { UserRestores } from './user-restores.ts';
 
 export interface CheckpointDatabase {
   get<T extends object = Row>(sql: string, ...params: SqlValue[]): T | undefined;
   all<T extends object = Row>(sql: string, ...params: SqlValue[]): T[];
   queryViaWorker<T extends object = Row>(sql: string, params?: SqlValue[], maxRows?: number, options?: WorkerReadOptions): Promise<WorkerQueryResult<T>>;
+  queryCheckpointSummariesViaWorker(sql: string, params: SqlValue[], maxRows: number): Promise<CheckpointSummariesResult>;
   executeViaWorker(sql: string, params?: SqlValue[]): Promise<WorkerWriteResult>;
   transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult>;
 }
@@ -33,6 +36,7 @@ export const ABANDONED_CHECKPOINT_SCAN_LIMIT = 500;
 /** The stored records of turns, the ledger of those that run, and what captures the files of each project. */
 export class CheckpointStore {
   readonly settled = new SettledTurns();
+  readonly userRestores = new UserRestores();
   readonly log: Log;
   readonly #database: CheckpointDatabase;
   readonly #trackers = new Map<string, ChangeTrackingService>();
@@ -60,6 +64,10 @@ export class CheckpointStore {
     const result = await this.#database.queryViaWorker<T>(sql, params, maxRows, { lane: lane ?? 'interactive' });
     if (!result.ok) throw new Error(result.error ?? 'checkpoint read failed');
     return result.rows;
+  }
+
+  summaries(sql: string, params: SqlValue[], maxRows: number): Promise<CheckpointSummariesResult> {
+    return this.#database.queryCheckpointSummariesViaWorker(sql, params, maxRows);
   }
 
   async writeRow(sql: string, params: SqlValue[]): Promise<void> {

@@ -32,6 +32,14 @@ export class SettledTurns {
     return turn?.turnId === turnId ? turn : undefined;
   }
 
+  /** The turn runs again: what is known of it is needed until it ends. */
+  reopen(threadId: string, doubtfulPaths: ReadonlySet<string>): void {
+    const turn = this.#turns.get(threadId);
+    if (!turn) return;
+    clearTimeout(turn.timer);
+    turn.doubtfulPaths = doubtfulPaths;
+  }
+
   /** The whole of a snapshot that may have been cut to its changes. */
   whole(snapshot: CheckpointSnapshot): CheckpointSnapshot {
     return this.#turns.values().find(({ before }) => before.id === snapshot.id)?.before ?? snapshot;

@@ -1,11 +1,14 @@
 import type {
   ChangeSourceRef, CheckpointChange, CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint,
 } from '../../../lib/types/checkpoint.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { CompleteTurnOptions, LiveForeignClaims } from '../../chat/chat-engine/engine-services.ts';
 import { isExcludedRelativePath } from '../../git/change-tracking-service.ts';
+import { breakdownOf } from './change-breakdown.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT } from './checkpoint-store.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { assertId, boundCheckpointFailure, comparePaths, fileAt, sourcesOfPath, uncoveredTest } from './checkpoint-summary.ts';
+import { calculateLineStats, captureWarning } from './line-stats.ts';
 
 const FOREIGN_CHECKPOINT_SCAN_LIMIT = 20_000;
 /** A turn of another thread that never ended may still have written this long after it began. */
@@ -47,14 +50,15 @@ export function completeTurn(store: CheckpointStore, request: CompleteTurnReques
       keepProjectMaps = finished.keepProjectMaps;
       return finished.record;
     }, ended => store.saveEnded(ended, keepProjectMaps));
-    if (record.after) store.settled.keep(threadId, { turnId, before: running.before, after: record.after });
+    if (record.after) store.settled.keep(threadId, { turnId, before: record.before, after: record.after });
+    if ((await store.activeTurnThreadIds(projectId)).size === 0) store.userRestores.forget(record.before.projectRoot);
     return record;
   });
 }
 
 async function finish(store: CheckpointStore, running: TurnCheckpoint, request: CompleteTurnRequest) {
   const { projectId, projectPath, status, failure, stopReason } = request;
-  const { before } = running;
+  const before = store.userRestores.applyTo(running.before);
   const tracker = store.tracker(projectId);
   const after = await tracker.snapshot(projectPath, { includeGitMetadata: before.git !== undefined, since: before });
   const difference = tracker.calculateChanges(before, after).filter(({ path }) => !isExcludedRelativePath(path));
@@ -63,18 +67,26 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const doubtful = store.settled.of(running.threadId, running.id)?.doubtfulPaths;
   const kept = difference.filter(({ path }) => keepChange(path, evidence, attribution) && (!doubtful?.has(path) || evidence.claims(path)));
   if (attribution.contested) kept.push(...await provenChanges(store, before, difference, evidence, request));
-  const changes = kept.toSorted((left, right) => comparePaths(left.path, right.path));
+  const undone = stillUndone(running, difference);
+  const changes = [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path));
+  const { stats: lineStats, unavailablePaths } = await calculateLineStats(tracker, changes);
+  const warning = captureWarning([...unavailablePaths, ...after.unavailableFiles?.filter(path => changes.some(change => change.path === path)) ?? []]);
+  const text = [failure, warning].filter(Boolean).join(' ');
 
-  const { failure: _, stopReason: __, ...rest } = running;
-  const text = failure === undefined ? undefined : boundCheckpointFailure(failure);
-  const record: TurnCheckpoint = {
-    ...rest, status, after, changes, ...provenanceOf(changes, evidence), completedAt: Date.now(),
-    ...((request.options || kept.length < difference.length) && { changeFilterApplied: true }),
-    ...(text !== undefined && { failure: text }),
-    ...(stopReason && { stopReason }),
-  };
+  const { id, threadId, sourceMessageId, label, createdAt, rolledBackAt } = running;
+  const record: TurnCheckpoint = withoutAbsent({
+    id, projectId, threadId, sourceMessageId, label, status, before, after, changes, ...provenanceOf(changes, evidence), lineStats,
+    breakdown: breakdownOf(changes, lineStats), changeFilterApplied: request.options || kept.length < difference.length ? true : undefined,
+    createdAt, completedAt: Date.now(), stopReason, failure: text === '' ? undefined : boundCheckpointFailure(text),
+    ...(undone.length > 0 && { rolledBackAt, rolledBackPaths: undone.map(({ path }) => path) }),
+  });
   // What a filter took away whole can only be found again in the whole maps.
   return { record, keepProjectMaps: difference.length > 0 && changes.length === 0 };
+}
+
+/** What the user undid before the turn was opened again can be redone after it, too. */
+function stillUndone({ changes, rolledBackPaths = [] }: TurnCheckpoint, difference: readonly CheckpointChange[]): CheckpointChange[] {
+  return changes.filter(({ path }) => rolledBackPaths.includes(path) && !difference.some(change => change.path === path));
 }
 
 /** What proves that the turn itself wrote a path. */

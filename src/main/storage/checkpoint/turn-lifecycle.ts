@@ -112,7 +112,7 @@ async function reopened(store: CheckpointStore, settled: TurnCheckpoint): Promis
   const now = await store.tracker(settled.projectId).snapshot(projectRoot, { includeGitMetadata: git !== undefined, ...(kept && { since: kept.after }) });
   if (!kept) return { ...rest, status: 'active', before: baselineOf(settled, now) };
   // What changed since the turn was settled may be its late work or somebody else's: only proof decides.
-  kept.doubtfulPaths = new Set(diffCheckpointFiles(kept.after, now).map(({ path }) => path));
+  store.settled.reopen(settled.threadId, new Set(diffCheckpointFiles(kept.after, now).map(({ path }) => path)));
   return { ...rest, status: 'active', before: kept.before };
 }
 
