@@ -19,7 +19,7 @@ export interface ConversationRecoveryOptions {
   threadManager: ThreadManager;
   chatEngine: ChatEngine;
   pipeline: ShutdownPipeline;
-  checkpoints?: InterruptedCheckpoints;
+  checkpointManager: InterruptedCheckpoints;
   /** The device is taken to be offline while this file exists, and nobody outside is asked. */
   offlineMark?: string;
 }
@@ -33,7 +33,7 @@ export class ConversationRecovery {
   #leftBehind: WorkingThread[] = [];
 
   constructor(options: ConversationRecoveryOptions) {
-    const { storage, database, threadManager, chatEngine, pipeline, checkpoints, offlineMark } = options;
+    const { storage, database, threadManager, chatEngine, pipeline, checkpointManager, offlineMark } = options;
     this.#options = options;
     this.connectivity = new ConnectivityService(offlineMark === undefined ? {} : { probe: async () => !existsSync(offlineMark) });
     this.retryScheduler = new RetrySchedulerService(storage);
@@ -47,7 +47,7 @@ export class ConversationRecovery {
       },
       isRemote: (thread) => state.vantleChat?.remote(thread) ?? false,
       keepStreamedWork: ({ projectId, id, sessionId }) => units['messages-write'].persistStreamedTurnWork(projectId, id, sessionId ?? null),
-    }, checkpoints);
+    }, checkpointManager);
     pipeline.add('before', 'connectivity', () => this.connectivity.stop());
     pipeline.add('services', 'waiting threads', async () => {
       this.retryScheduler.dispose();

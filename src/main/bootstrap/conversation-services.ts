@@ -8,7 +8,7 @@ import type { ProjectFilesService } from '../editor/project-files-service.ts';
 import type { ProjectManager } from '../engines/project-manager.ts';
 import type { ThreadCreationCoordinator } from '../engines/thread-creation-coordinator.ts';
 import type { ThreadManager } from '../engines/thread-manager.ts';
-import { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
+import type { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -22,15 +22,15 @@ export interface ConversationOptions {
   projectFilesService: ProjectFilesService;
   threadManager: ThreadManager;
   threadCreation: ThreadCreationCoordinator;
+  checkpointManager: CheckpointManager;
   pipeline: ShutdownPipeline;
 }
 
 /** The conversation engine with the coding agents it drives. */
 export function createChatEngine(options: ConversationOptions): ChatEngine {
-  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, pipeline } = options;
+  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, pipeline } = options;
   const engine = new ChatEngine({
-    storage, database, threadManager, threadCreation,
-    checkpointManager: new CheckpointManager(database),
+    storage, database, threadManager, threadCreation, checkpointManager,
     drivers: [new ClaudeCodeDriver(storage)],
     services: {
       windows, backgroundIo, projectFilesService,

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { External } from '../../shell/external.ts';
 import type { Ipc, Shell } from '../../shell/index.ts';
 import { Database } from '../database/database.ts';
 import { ProjectFilesService } from '../editor/project-files-service.ts';
@@ -21,7 +22,9 @@ import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { ProviderConnectionService } from '../providers/provider-connection.ts';
 import { readSignInStatus } from '../providers/sign-in-status.ts';
 import { getScopeRootPath, isUnpackagedLaunch } from '../storage/config-files.ts';
+import { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
+import { AppToasts } from '../system/app-toasts.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
 import { Logger } from '../system/logger.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
@@ -29,27 +32,30 @@ import { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.t
 import { OpenWithService } from '../workspaces/open-with-service.ts';
 import { deleteProjectCascade } from '../workspaces/project-deletion.ts';
 import { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
+import { type ActiveThreadProject, getActiveThreadProjects } from './active-threads.ts';
 import { bootDataGate } from './boot-gate.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
 import { createChatEngine } from './conversation-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
-import type { ActiveThreadProject } from './quit.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import { trackStartupStep } from './startup-telemetry.ts';
 
 export interface ServiceOptions {
   shell: Shell;
+  external: External;
   root: string;
   state: BootstrapState;
   pipeline: ShutdownPipeline;
 }
 
 export interface Services {
+  databasePath: string;
   ipc: Pick<TrustedIpcMain, 'handle' | 'on'>;
   openWith: OpenWithService;
   isTrustedNavigation(url: string): boolean;
-  openExternal(url: string): void;
+  /** Never rejects. */
+  openExternal(url: string): Promise<void>;
   activeProjects(): ActiveThreadProject[];
   openDataStores(): Promise<void>;
   /** What the first picture does not need. */
@@ -57,9 +63,10 @@ export interface Services {
 }
 
 /** Creates the services, hands each its collaborators and serves their channels. Nothing is opened or started yet. */
-export function createServices({ shell, root, state, pipeline }: ServiceOptions): Services {
+export function createServices({ shell, external, root, state, pipeline }: ServiceOptions): Services {
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
-  const database = new Database(join(root, 'reroruv.db'));
+  const databasePath = join(root, 'reroruv.db');
+  const database = new Database(databasePath);
   pipeline.add('storage', 'database', () => database.close());
 
   const backgroundIo = createBackgroundIo();
@@ -79,12 +86,13 @@ export function createServices({ shell, root, state, pipeline }: ServiceOptions)
   const threadCreation = new ThreadCreationCoordinator(Logger);
 
   const projectFilesService = new ProjectFilesService({ projects: projectManager, backgroundIo });
+  const checkpointManager = new CheckpointManager(database);
   const chatEngine = createChatEngine({
-    windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, pipeline,
+    windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, pipeline,
   });
 
   const recovery = new ConversationRecovery({
-    state, storage, database, threadManager, chatEngine, pipeline, offlineMark: readLaunchOptions().offlineMark,
+    state, storage, database, threadManager, chatEngine, checkpointManager, pipeline, offlineMark: readLaunchOptions().offlineMark,
   });
 
   const validator = new PrivilegedIpcValidator({
@@ -118,7 +126,7 @@ export function createServices({ shell, root, state, pipeline }: ServiceOptions)
     settingsFollowers: { windows: shell.windows, chatEngine, retryScheduler: recovery.retryScheduler },
     conversations: chatEngine.units['messages-load'],
     projectManager, projectDeletion, projectFilesService, scopeManager, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
-    threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
+    checkpointManager, threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
     threadBranches: new ThreadBranchSettler({
       log: Logger,
       getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),
@@ -132,10 +140,17 @@ export function createServices({ shell, root, state, pipeline }: ServiceOptions)
   });
 
   return {
-    ipc, openWith,
+    databasePath, ipc, openWith,
     isTrustedNavigation: (url) => validator.isTrustedNavigation(url),
-    openExternal: (url) => Logger.info('Would open', url),
-    activeProjects: () => [],
+    async openExternal(url) {
+      try {
+        await external.open(validator.validateExternalUrl(url));
+      } catch (error) {
+        Logger.error('An address could not be opened', error);
+        new AppToasts(shell.windows).broadcastAppToast({ type: 'error', message: error instanceof Error ? error.message : String(error) });
+      }
+    },
+    activeProjects: () => getActiveThreadProjects(database),
     async openDataStores() {
       await Promise.all([storage.initialize(), trackStartupStep('database:init', () => database.init())]);
       await projectManager.ensureInboxProject();

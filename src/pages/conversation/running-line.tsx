@@ -44,20 +44,26 @@ function Standstill({ thread, status, conversation, turn }: { thread: Thread; st
   const refusal = useStore(conversation.failure);
   const issue = status?.issue;
   const paused = thread.status === 'working-paused';
-  if (!paused && status?.state !== 'error' && thread.status !== 'failed') return null;
+  const broken = brokeOff(thread);
+  if (!paused && !broken && status?.state !== 'error' && thread.status !== 'failed') return null;
   // The reason stands in the answer when the agent got that far.
   const told = turn?.items.some(item => item.kind === 'error');
-  const reason = issue?.message ?? (told ? undefined : refusal ?? thread.lastError) ?? (paused ? 'The turn is paused.' : 'The turn failed.');
+  const reason = issue?.message ?? (told ? undefined : refusal ?? thread.lastError) ?? (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
   const again = issue?.autoResumeAt ?? issue?.retryAt;
   const retry = () => void notices.attempt(() => api.invoke('agent:retry', thread.projectId, thread.id));
   return (
-    <Strip mark={paused ? 'pause' : 'fail'}>
+    <Strip mark={paused ? 'pause' : broken ? 'stop' : 'fail'}>
       <span className="now cut" title={issue?.rawError ?? reason}>{reason}{paused && again && ` Goes on by itself at ${atTime(again)}.`}</span>
       <span className="push" />
       {status?.state === 'error' && <button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('agent:dismissSessionError', thread.projectId, thread.id))}>Dismiss</button>}
-      {issue?.retryable !== false && <button type="button" className="plain" onClick={retry}>Try again</button>}
+      {issue?.retryable !== false && <button type="button" className="plain" onClick={retry}>{broken ? 'Continue' : 'Try again'}</button>}
     </Strip>
   );
+}
+
+/** The app ended in the middle of the turn; a turn that the user stopped has nothing to explain. */
+function brokeOff({ status, lastErrorAt, lastActivity, settings }: Thread): boolean {
+  return status === 'interrupted' && settings?.stoppedByUserAt === undefined && lastErrorAt !== undefined && lastErrorAt >= lastActivity;
 }
 
 function Strip({ mark, children }: { mark: MarkName; children: ReactNode }) {
