@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { parseDataUrl } from '../../lib/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 
 /** The name an attachment goes by in front of the user and the model. */
@@ -39,12 +40,11 @@ export async function attachmentBytes(attachment: PromptAttachment): Promise<Buf
   const { url } = attachment;
   const label = attachmentLabel(attachment);
   if (isDataUrl(url)) {
-    const comma = url.indexOf(',');
-    if (comma === -1) throw new Error(`Claude attachment is invalid: ${label}`);
-    const payload = url.slice(comma + 1);
-    if (/;base64$/i.test(url.slice(0, comma))) return Buffer.from(payload, 'base64');
+    const data = parseDataUrl(url);
+    if (data === undefined) throw new Error(`Claude attachment is invalid: ${label}`);
+    if (data.isBase64) return Buffer.from(data.payload, 'base64');
     try {
-      return Buffer.from(decodeURIComponent(payload), 'utf8');
+      return Buffer.from(decodeURIComponent(data.payload), 'utf8');
     } catch {
       throw new Error(`Claude attachment is invalid: ${label}`);
     }

@@ -1,0 +1,91 @@
+import { once } from 'node:events';
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { createServer, type Server } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { attachmentBytes, attachmentReference, attachmentTarget } from './attachment-reference.ts';
+import { ImageSourceError, materializeAttachment, materializeDataUrlAttachment } from './attachment-staging.ts';
+import { formatTextAsText, inlineSvgAttachments, isTextAttachment, readTextAttachment } from './attachment-text.ts';
+
+const PNG = Buffer.from('89504e470d0a1a0a', 'hex');
+const dataUrl = (mime: string, bytes: Buffer): string => `data:${mime};base64,${bytes.toString('base64')}`;
+
+describe('attachments', () => {
+  let folder: string;
+  let server: Server;
+  let origin: string;
+
+  beforeAll(async () => {
+    folder = await mkdtemp(join(tmpdir(), 'attachments-'));
+    server = createServer((request, response) => {
+      if (request.url === '/moved') response.writeHead(302, { location: '/image' }).end();
+      else if (request.url === '/image') response.writeHead(200, { 'content-type': 'application/octet-stream' }).end(PNG);
+      else if (request.url === '/page') response.writeHead(200, { 'content-type': 'Text/HTML; charset=utf-8' }).end('<p>Not an image</p>');
+      else if (request.url === '/huge') response.writeHead(200, { 'content-type': 'image/png', 'content-length': 20 * 1024 * 1024 }).flushHeaders();
+      else response.writeHead(404).end();
+    }).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const address = server.address();
+    origin = `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}`;
+  });
+  afterAll(async () => {
+    server.closeAllConnections();
+    server.close();
+    await rm(folder, { recursive: true, force: true });
+  });
+
+  it('become one private file each, named by their content', async () => {
+    const staged = join(folder, 'a/b');
+    const sources = [dataUrl('image/png', PNG), dataUrl('application/octet-stream', PNG), `${origin}/moved`];
+    const results = await Promise.all(sources.map((url) => materializeAttachment({ mime: '', url }, staged)));
+    expect(new Set(results.map(({ url }) => url)).size).toBe(1);
+    expect(results[0]).toMatchObject({ mime: 'image/png', filename: expect.stringMatching(/^attachment-[0-9a-f]{32}\.png$/) });
+    expect(await readdir(staged)).toHaveLength(1);
+    const path = fileURLToPath(results[0]?.url ?? '');
+    expect(await readFile(path)).toEqual(PNG);
+    expect((await stat(path)).mode & 0o777).toBe(0o600);
+    const local = { mime: 'image/png', url: path };
+    expect(await materializeAttachment(local, staged)).toBe(local);
+    // A document is no image, whatever way it came.
+    expect(await materializeAttachment({ mime: 'text/markdown', url: 'data:text/markdown,%23%20Hi', filename: 'a.md' }, staged)).toMatchObject({ mime: 'text/markdown', url: expect.stringMatching(/\.md$/), filename: 'a.md' });
+  });
+
+  it.each<[string, string | RegExp]>([
+    ['data:image/png;base64', 'Image data URL is malformed: the payload separator is missing.'],
+    ['data:image/png;base64,', 'Image data URL is empty: there is nothing to describe.'],
+    ['data:image/png,%zz', 'Image data URL is malformed: the payload could not be decoded.'],
+    ['/page', /^Image source is not an image: \S+ answered text\/html\. Capture it as an image/],
+    ['/huge', /^Image source is larger than the 16 MiB limit: /],
+    ['/none', /answered HTTP 404\. Pass a local image file path instead\.$/],
+    ['http://127.0.0.1:1/x', /^Image source could not be downloaded: \S+ \(.+\)\. Pass a local/],
+  ])('say what is wrong with %s', async (url, message) => {
+    const source = { mime: 'image/png', url: url.startsWith('/') ? origin + url : url };
+    const error: unknown = await (url.startsWith('data:') ? materializeDataUrlAttachment(source, folder) : materializeAttachment(source, folder)).catch((failure: unknown) => failure);
+    expect(error).toBeInstanceOf(ImageSourceError);
+    expect(error).toHaveProperty('message', typeof message === 'string' ? message : expect.stringMatching(message));
+  });
+
+  it('travel as text where they are text', async () => {
+    expect([['text/markdown', 'a.png'], ['application/json', ''], ['application/pdf', 'notes.txt'], ['', 'notes.txt'], ['application/octet-stream', 'a.rs'], ['', 'a.bin'], ['', 'constructor']]
+      .map(([mime = '', filename = '']) => isTextAttachment({ mime, url: 'x', filename }))).toEqual([true, true, false, true, true, false, false]);
+    expect(await readTextAttachment({ mime: 'text/plain', url: 'data:text/plain,a%20b' })).toBe('a b');
+    expect(await readTextAttachment({ mime: 'text/plain', url: pathToFileURL(join(folder, 'missing')).href })).toBeUndefined();
+    expect(formatTextAsText({ mime: '', url: 'x', filename: 'a.md' }, '```js\n```')).toBe('Attached file: a.md\n````markdown\n```js\n```\n````');
+    const svg = { mime: 'image/svg+xml', url: 'data:image/svg+xml,%3Csvg id=";base64"/%3E', filename: 'a.svg' };
+    expect(await inlineSvgAttachments([svg, { mime: 'image/png', url: 'x' }])).toBe('Attached SVG image: a.svg\n```svg\n<svg id=";base64"/>\n```');
+    expect(await inlineSvgAttachments([{ ...svg, url: 'data:image/svg+xml,' }])).toBe('');
+  });
+
+  it('are described by a checked path', async () => {
+    const path = join(folder, 'a file.txt');
+    await writeFile(path, 'hello');
+    const attachment = { mime: 'text/plain', url: pathToFileURL(path).href };
+    expect(await attachmentReference(attachment)).toBe(`Attached file: a file.txt\nMIME type: text/plain\nLocation: ${path}\nTreat this file as part of the user prompt. Use your file-reading tools when needed.`);
+    expect((await attachmentBytes(attachment)).toString()).toBe('hello');
+    expect((await attachmentBytes({ mime: '', url: dataUrl('x/y', PNG) })).equals(PNG)).toBe(true);
+    await expect(attachmentTarget({ mime: '', url: folder })).rejects.toThrow(/^Attachment is not a readable file: attachments-/);
+    await expect(attachmentBytes({ mime: '', url: 'data:x' })).rejects.toThrow('Claude attachment is invalid: attachment');
+  });
+});
