@@ -66,13 +66,6 @@ export interface SessionModel {
   thinkingLevel?: string;
 }
 
-/** A turn to be judged for memory when it has ended. */
-export interface PendingMemoryDecision {
-  userMessage: string;
-  settings: object;
-  references: readonly unknown[];
-}
-
 /** Per-session fields are keyed by harness session id and dropped together when the session is retired. */
 export interface EngineState extends EngineServices {
   // Sessions
@@ -94,7 +87,6 @@ export interface EngineState extends EngineServices {
   incompleteTurnRecoveryAttempts: Map<string, number>;
   outboundMessageIdsBySession: Map<string, Set<string>>;
   parkedSessionReplay: Map<string, ParkedSessionReplay>;
-  pendingMemoryDecisions: Map<string, PendingMemoryDecision>;
   planningSessions: Set<string>;
   /** What sessions that were filled with the newest messages only are missing. */
   prefilledHistoryBoundaries: Map<string, { summary: HistoryTailSummary; delivered: boolean }>;
@@ -111,7 +103,6 @@ export interface EngineState extends EngineServices {
   sessionWatchdogs: Map<string, ReturnType<typeof setTimeout>>;
   /** Ends what follows the sessions of other instances. */
   stopRemoteRetryReconciliation: (() => void) | null;
-  taskReconcileTurns: Set<string>;
   /** By part id. */
   toolTimes: Map<string, Map<string, PartTime>>;
   /** The user stopped these; cleared by the next turn. */
@@ -182,8 +173,7 @@ export function createEngineState(services: EngineServices): EngineState {
     incompleteTurnRecoveryAttempts: new Map(),
     outboundMessageIdsBySession: new Map(),
     parkedSessionReplay: new Map(),
-    pendingMemoryDecisions: new Map(),
-    planningSessions: new Set(),
+      planningSessions: new Set(),
     prefilledHistoryBoundaries: new Map(),
     preparedImplementationSessions: new Set(),
     reasoningTimes: new Map(),
@@ -194,8 +184,7 @@ export function createEngineState(services: EngineServices): EngineState {
     sessionNativeHistory: new Map(),
     sessionWatchdogs: new Map(),
     stopRemoteRetryReconciliation: null,
-    taskReconcileTurns: new Set(),
-    toolTimes: new Map(),
+      toolTimes: new Map(),
     userAbortedSessions: new Set(),
     workingStatusReconciledAt: new Map(),
     workingStatusReconciliations: new Map(),
