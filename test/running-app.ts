@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -25,7 +25,20 @@ export class TestHome {
     return path;
   }
 
+  /** Every process that was started for this home and still runs. */
+  processes(): number[] {
+    const mark = `HOME=${this.folder}\0`;
+    return readdirSync('/proc').filter((name) => /^\d+$/.test(name)).filter((pid) => {
+      try {
+        return readFileSync(`/proc/${pid}/environ`, 'latin1').includes(mark);
+      } catch {
+        return false;
+      }
+    }).map(Number);
+  }
+
   [Symbol.dispose](): void {
+    for (const pid of this.processes()) endProcess(pid);
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
@@ -45,7 +58,7 @@ export class RunningApp {
   readonly #browser: Browser;
   readonly #output: string[];
 
-  private constructor(process: ChildProcess, browser: Browser, page: Page, output: string[]) {
+  private constructor(process: ChildProcess, { browser, page }: AppWindow, output: string[]) {
     this.process = process;
     this.#browser = browser;
     this.page = page;
@@ -53,21 +66,13 @@ export class RunningApp {
   }
 
   static async start(home: TestHome, options: StartOptions = {}): Promise<RunningApp> {
-    const portFile = join(home.profile, 'DevToolsActivePort');
-    rmSync(portFile, { force: true });
+    rmSync(portFile(home), { force: true });
     const { child, output } = launch(home, options);
     try {
-      const endpoint = await waitFor(() => {
+      const window = await openWindow(home, () => {
         if (child.exitCode !== null) throw new Error(`The app ended with code ${child.exitCode}`);
-        if (!existsSync(portFile)) return undefined;
-        const [port, path] = readFileSync(portFile, 'utf8').split('\n');
-        return port && path ? `ws://127.0.0.1:${port}${path}` : undefined;
       });
-      const browser = await chromium.connectOverCDP(endpoint, { noDefaults: true });
-      const page = await waitFor(() => browser.contexts()[0]?.pages().find((each) => each.url().startsWith(PAGE_ORIGIN)));
-      // Without a listener the test client would answer the page's close question beside the app.
-      page.on('dialog', () => {});
-      return new RunningApp(child, browser, page, output);
+      return new RunningApp(child, window, output);
     } catch (error) {
       child.kill('SIGKILL');
       throw new Error(`${error instanceof Error ? error.message : String(error)}\n${output.join('')}`, { cause: error });
@@ -95,6 +100,35 @@ export class RunningApp {
   async [Symbol.asyncDispose](): Promise<void> {
     await this.stop('SIGKILL');
   }
+}
+
+/** A process may end by itself at any moment. */
+function endProcess(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {}
+}
+
+export interface AppWindow {
+  browser: Browser;
+  page: Page;
+}
+
+const portFile = (home: TestHome): string => join(home.profile, 'DevToolsActivePort');
+
+/** Joins the window of the app that runs in this home, as soon as there is one. */
+export async function openWindow(home: TestHome, check: () => void = () => {}): Promise<AppWindow> {
+  const endpoint = await waitFor(() => {
+    check();
+    if (!existsSync(portFile(home))) return undefined;
+    const [port, path] = readFileSync(portFile(home), 'utf8').split('\n');
+    return port && path ? `ws://127.0.0.1:${port}${path}` : undefined;
+  });
+  const browser = await chromium.connectOverCDP(endpoint, { noDefaults: true });
+  const page = await waitFor(() => browser.contexts()[0]?.pages().find((each) => each.url().startsWith(PAGE_ORIGIN)));
+  // Without a listener the test client would answer the page's close question beside the app.
+  page.on('dialog', () => {});
+  return { browser, page };
 }
 
 /** Starts the app without waiting for its window. */

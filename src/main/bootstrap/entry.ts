@@ -6,6 +6,16 @@ try {
   await startApplication();
 } catch (error) {
   Logger.error('Application module could not load; starting independent recovery', error);
-  const { reportFatalStartup } = await import('./fatal-recovery.ts');
-  await reportFatalStartup(error);
+  await recoverIndependently(error);
+}
+
+async function recoverIndependently(error: unknown): Promise<void> {
+  try {
+    const { recoverWithoutShell } = await import('./independent-recovery.ts');
+    await recoverWithoutShell(error);
+  } catch (failure) {
+    Logger.error('Automatic recovery could not load; offering manual download', failure);
+    const { offerDownload } = await import('./last-resort.ts');
+    await offerDownload();
+  }
 }

@@ -1,30 +1,155 @@
-import { APP_NAME } from '../../lib/brand.ts';
-import { BrowserMissingError, createDialogs } from '../../shell/index.ts';
-import { getConfigRoot } from '../storage/config-files.ts';
-import { errorCode } from '../storage/config-files.ts';
+import { setTimeout as pause } from 'node:timers/promises';
+import { APP_NAME, DOWNLOAD_URL } from '../../lib/brand.ts';
+import { DialogUnavailableError, type Dialogs } from '../../shell/index.ts';
 import { Logger } from '../system/logger.ts';
+import type { BootstrapState } from './boot-state.ts';
+import { type FatalProblem, describeFatalProblem } from './fatal-problem.ts';
+import { startupTelemetry } from './startup-telemetry.ts';
 
-/** What happened and what to do, for the person who started the app. */
-export function explainFatalStartup(error: unknown): { message: string; detail: string } {
-  if (error instanceof BrowserMissingError) return { message: `${APP_NAME} could not open its window.`, detail: error.message };
-  const code = errorCode(error);
-  if (code === 'EACCES' || code === 'EROFS' || code === 'EPERM') {
-    return {
-      message: `${APP_NAME} may not write to its data folder.`,
-      detail: `Make ${getConfigRoot()} writable for your user and start ${APP_NAME} again. Nothing was changed.`,
-    };
-  }
-  if (code === 'ENOSPC') {
-    return { message: 'The disk is full.', detail: `Free some space and start ${APP_NAME} again. Nothing saved is lost.` };
-  }
-  return { message: `${APP_NAME} could not start.`, detail: error instanceof Error ? error.message : String(error) };
+const DOWNLOAD_ACTION = 'Open download page';
+const RESTART_ACTION = 'Restart';
+const QUIT_ACTION = 'Quit';
+const RETRY_DELAY_MS = 1_000;
+
+export interface RecoveryUpdaterStatus {
+  state: 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'waiting' | 'error';
+  canAutoUpdate: boolean;
+  availableVersion?: string;
+  errorMessage?: string;
 }
 
-/** Says why the app can't start, on the terminal and in a native box where there is a display, and ends the process. */
-export async function reportFatalStartup(error: unknown): Promise<never> {
-  const { message, detail } = explainFatalStartup(error);
-  process.stderr.write(`\n${message}\n${detail}\n`);
-  await createDialogs().showMessage({ type: 'error', title: APP_NAME, message, detail, buttons: ['Quit'] }).catch(() => undefined);
-  await Logger.flush();
-  process.exit(1);
+export interface RecoveryUpdater {
+  status(): RecoveryUpdaterStatus;
+  checkForUpdates(explicit: boolean): Promise<unknown>;
+  downloadUpdate(): Promise<unknown>;
+  quitAndInstall(): void;
+}
+
+export interface FatalStartupContext {
+  state: Pick<BootstrapState, 'startupRecovery' | 'quitCleanupStarted'>;
+  dialogs: Pick<Dialogs, 'showMessage'>;
+  /** Asks the desktop to open an address. */
+  open(url: string): Promise<void>;
+  /** Starts the app again once it has ended. */
+  relaunch(): void;
+  /** Ends the app; `failed` when the person could not be asked. */
+  quit(failed: boolean): void;
+  /** Needs neither the database nor a page; fails when updates are not to be had. */
+  startUpdater?: () => Promise<RecoveryUpdater>;
+}
+
+const inRecovery = new WeakSet<object>();
+
+/** The app can't go on as it is. Tells the person why, and offers ways out until one of them is taken. */
+export async function handleFatalStartup(error: unknown, context: FatalStartupContext, problem = describeFatalProblem(error)): Promise<void> {
+  const { state } = context;
+  if (inRecovery.has(state)) return;
+  inRecovery.add(state);
+  state.startupRecovery = true;
+  Logger.error('Reroruv workspace startup failed; updates remain available', error);
+  process.stderr.write(`\n${problem.message}\n${problem.detail}\n`);
+  startupTelemetry.stopEventLoopMonitor();
+  startupTelemetry.report('startup recovery');
+  void Logger.flush().catch(() => undefined);
+
+  const recovery = new Recovery(context, problem);
+  let ended = false;
+  while (!ended && !state.quitCleanupStarted) {
+    try {
+      ended = await recovery.offer();
+    } catch (failure) {
+      if (failure instanceof DialogUnavailableError) {
+        await recovery.goOnUnasked();
+        break;
+      }
+      Logger.error('Recovery action failed; keeping update recovery available', failure);
+      await pause(RETRY_DELAY_MS);
+    }
+  }
+  if (state.startupRecovery) return;
+  // Repaired: a later failure is a new one.
+  inRecovery.delete(state);
+}
+
+class Recovery {
+  readonly #context: FatalStartupContext;
+  readonly #problem: FatalProblem;
+  #updater: RecoveryUpdater | undefined;
+
+  constructor(context: FatalStartupContext, problem: FatalProblem) {
+    this.#context = context;
+    this.#problem = problem;
+  }
+
+  /** Shows the dialog once and does what the person chose; true when that was the way out. */
+  async offer(): Promise<boolean> {
+    const { message, detail, repair, outside } = this.#problem;
+    const status = outside ? undefined : await this.#updateStatus();
+    const update = status?.canAutoUpdate ? updateAction(status) : undefined;
+    const buttons = [
+      ...(repair ? [repair.label] : []), ...(update ? [update] : []), ...(outside ? [] : [DOWNLOAD_ACTION]), RESTART_ACTION, QUIT_ACTION,
+    ];
+    const answer = buttons[await this.#context.dialogs.showMessage({
+      type: 'warning', title: `${APP_NAME} recovery`, message, detail: outside ? detail : `${detail}\n\n${describeStatus(status)}`,
+      buttons, defaultId: 0, cancelId: buttons.length - 1,
+    })];
+    switch (answer) {
+      case undefined:
+      case QUIT_ACTION:
+        this.#context.quit(false);
+        return true;
+      case RESTART_ACTION:
+        return this.#restart();
+      case DOWNLOAD_ACTION:
+        await this.#context.open(DOWNLOAD_URL);
+        return false;
+      case repair?.label:
+        return await this.#repair();
+      default:
+        await this.#update();
+        return false;
+    }
+  }
+
+  /** Without a dialog only a repair that loses nothing may go on; all else ends here, with the reason on the terminal. */
+  async goOnUnasked(): Promise<void> {
+    if (this.#problem.repair?.harmless) await this.#repair();
+    else this.#context.quit(true);
+  }
+
+  async #repair(): Promise<boolean> {
+    if (await this.#problem.repair?.run() === 'restart') return this.#restart();
+    this.#context.state.startupRecovery = false;
+    return true;
+  }
+
+  #restart(): true {
+    this.#context.relaunch();
+    this.#context.quit(false);
+    return true;
+  }
+
+  /** A start that failed is tried anew by the next question. */
+  async #updateStatus(): Promise<RecoveryUpdaterStatus | undefined> {
+    this.#updater ??= await this.#context.startUpdater?.().catch(() => undefined);
+    return this.#updater?.status();
+  }
+
+  async #update(): Promise<void> {
+    const status = await this.#updateStatus();
+    if (!status?.canAutoUpdate) await this.#context.open(DOWNLOAD_URL);
+    else if (status.state === 'downloaded') this.#updater?.quitAndInstall();
+    else if (status.state === 'available') await this.#updater?.downloadUpdate();
+    else await this.#updater?.checkForUpdates(true);
+  }
+}
+
+function updateAction({ state }: RecoveryUpdaterStatus): string {
+  if (state === 'downloaded') return 'Install update';
+  return state === 'available' ? 'Download update' : 'Check for updates';
+}
+
+function describeStatus(status: RecoveryUpdaterStatus | undefined): string {
+  const version = status?.availableVersion ? ` (${status.availableVersion})` : '';
+  return [`Update status: ${status?.state ?? 'unavailable'}${version}`, status?.errorMessage].filter(Boolean).join('\n');
 }

@@ -20,9 +20,9 @@ export interface MainWindowCollaborators {
   bridge: string;
   windowInfo: Pick<WindowInfo, 'trafficLight' | 'buildEnvironment'>;
   isTrustedNavigation(url: string): boolean;
-  openExternal(url: string): void;
-  /** The page stopped for good; the error says why. */
-  onPageLost(error: Error): void;
+  openExternal(url: string): Promise<void>;
+  /** The page stopped for good; `reopen` loads it again. `often`: reopening has not helped lately. */
+  onPageLost(error: Error, page: { reopen(): void; often: boolean }): void;
 }
 
 /** The one window that shows the workspace. */
@@ -60,7 +60,8 @@ export class MainWindow {
   /** Shows the window, made anew if there is none, in front of the others. */
   async reveal(): Promise<void> {
     const { state } = this.#with;
-    if (state.quitCleanupStarted) return;
+    // While a failed start is being mended there is nothing to show yet.
+    if (state.quitCleanupStarted || state.startupRecovery) return;
     const window = state.mainWindow && !state.mainWindow.isDestroyed() ? state.mainWindow : await this.create();
     if (window.isMinimized()) window.restore();
     window.show();
@@ -72,9 +73,9 @@ export class MainWindow {
     window.contents.onNavigate((event) => {
       if (isTrustedNavigation(event.url)) return;
       event.preventDefault();
-      openExternal(event.url);
+      void openExternal(event.url);
     });
-    window.contents.onOpenWindow(openExternal);
+    window.contents.onOpenWindow((url) => void openExternal(url));
   }
 
   #watchPage(window: AppWindow): void {
@@ -88,8 +89,9 @@ export class MainWindow {
       }
       const now = Date.now();
       this.#recentStops = [...this.#recentStops.filter((at) => now - at <= RENDERER_RECOVERY_WINDOW_MS), now];
-      if (!orderly || this.#recentStops.length > RENDERER_RECOVERY_LIMIT) {
-        onPageLost(new Error(`Workspace renderer stopped: ${reason}`));
+      const often = this.#recentStops.length > RENDERER_RECOVERY_LIMIT;
+      if (!orderly || often) {
+        onPageLost(new Error(`Workspace renderer stopped: ${reason}`), { reopen: () => window.contents.reload(), often });
         return;
       }
       Logger.info('Rebuilding the workspace renderer after an unrequested stop', { reason, exitCode, attempt: this.#recentStops.length });

@@ -1,6 +1,7 @@
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../system/logger.ts';
 import type { App, VetoableEvent, Windows } from '../../shell/index.ts';
+import type { ActiveThreadProject } from './active-threads.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { startKillWatchdog } from './kill-watchdog.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -10,13 +11,6 @@ const QUIT_FAILSAFE_MS = 15_000;
 /** How long the desktop shell may take after them; below the watchdog's deadline. */
 const TEARDOWN_GRACE_MS = 8_000;
 const TEARDOWN_KILL_MS = 11_000;
-
-export interface ActiveThreadProject {
-  projectId: string;
-  projectName: string;
-  threadCount: number;
-  threads: { threadId: string; title: string; status: string }[];
-}
 
 export interface QuitCollaborators {
   state: BootstrapState;

@@ -2,6 +2,7 @@ import { dirname, join } from 'node:path';
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '../../lib/brand.ts';
+import { createExternal } from '../../shell/external.ts';
 import { createShell } from '../../shell/index.ts';
 import { chooseConfigRoot, ensureDir, isUnpackagedLaunch } from '../storage/config-files.ts';
 import { LOGS_DIRECTORY } from '../system/log-paths.ts';
@@ -9,10 +10,13 @@ import { Logger } from '../system/logger.ts';
 import { bootDataGate } from './boot-gate.ts';
 import { createBootstrapState } from './boot-state.ts';
 import { CleanShutdownStore } from './clean-shutdown-store.ts';
+import { describeLostPage, describeStoreFailure, type FatalProblem } from './fatal-problem.ts';
+import { handleFatalStartup } from './fatal-recovery.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { MainWindow } from './main-window.ts';
 import { QuitController } from './quit.ts';
-import { createServices } from './services.ts';
+import { queueAppRelaunch } from './relaunch.ts';
+import { createServices, type Services } from './services.ts';
 import { ShutdownPipeline } from './shutdown.ts';
 import { WindowStateService } from './window-state-service.ts';
 
@@ -44,14 +48,18 @@ export async function startApplication(): Promise<void> {
   const state = createBootstrapState();
   const pipeline = new ShutdownPipeline();
   const windowState = new WindowStateService(root);
-  const services = createServices({ shell, root, state, pipeline });
+  const external = createExternal();
+  const services = createServices({ shell, external, root, state, pipeline });
   const quit = new QuitController({
     state, pipeline, app: shell.app, windows: shell.windows, activeProjects: services.activeProjects,
   });
   state.cleanShutdownStore = new CleanShutdownStore(root);
   pipeline.add('before', 'window state', () => windowState.flush());
-  pipeline.add('before', 'clean-shutdown marker', () => state.cleanShutdownStore?.record());
   pipeline.add('storage', 'log', () => Logger.flush());
+  const recover = (error: unknown, problem?: FatalProblem): Promise<void> => handleFatalStartup(error, {
+    state, dialogs: shell.dialogs, open: (url) => external.open(url), relaunch: queueAppRelaunch,
+    quit: (failed) => (failed ? shell.app.exit(1) : quit.quitWithoutAsking()),
+  }, problem);
 
   const mainWindow = new MainWindow({
     state, shell, quit, windowState,
@@ -62,7 +70,7 @@ export async function startApplication(): Promise<void> {
     },
     isTrustedNavigation: services.isTrustedNavigation,
     openExternal: services.openExternal,
-    onPageLost: (error) => Logger.error(error),
+    onPageLost: (error, page) => void recover(error, describeLostPage(error, page)),
   });
 
   const conversationReady = Promise.withResolvers<void>();
@@ -70,20 +78,40 @@ export async function startApplication(): Promise<void> {
   services.ipc.handle('app:confirmClose', (_event, forced) => quit.closeConfirmed(forced === true));
   services.ipc.handle('app:declineClose', () => quit.closeDeclined());
   shell.app.onSecondInstance(() => void mainWindow.reveal());
+  shell.app.onBrowserLost(({ reason, recovered }) => {
+    if (recovered) Logger.error('The browser was lost and has been started again', { reason });
+    else void recover(new Error(reason));
+  });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit.quitWithoutAsking());
 
-  const dataStores = services.openDataStores().then(
-    () => bootDataGate.publish(true),
-    (error: unknown) => {
-      bootDataGate.close(error instanceof Error ? error.message : String(error));
-      throw error;
-    },
-  );
-  const [window] = await Promise.all([shell.app.start().then(() => mainWindow.create()), dataStores]);
+  const opening = Promise.all([shell.app.start().then(() => mainWindow.create()), openDataStores(services)]);
+  const [window, storeFailure] = await opening;
+  if (storeFailure) {
+    await recover(storeFailure.error, describeStoreFailure(storeFailure.error, services.databasePath));
+    return;
+  }
+  // Only from here on can there be turns that a quit stops on purpose.
+  pipeline.add('before', 'clean-shutdown marker', () => state.cleanShutdownStore?.record());
   const painted = new Promise<void>((resolve) => window.onFirstFrame(resolve));
   await Promise.race([conversationReady.promise, painted.then(() => pause(CONVERSATION_SPLASH_BUDGET_MS))]);
   window.show();
-  await services.startLateServices();
+  try {
+    await services.startLateServices();
+  } catch (error) {
+    state.startupServicesFailed = true;
+    Logger.error('Post-paint service boot failed; app continues with degraded features', error);
+  }
+}
+
+async function openDataStores(services: Services): Promise<{ error: unknown } | undefined> {
+  try {
+    await services.openDataStores();
+    bootDataGate.publish(true);
+    return undefined;
+  } catch (error) {
+    bootDataGate.close(error instanceof Error ? error.message : String(error));
+    return { error };
+  }
 }
 
 function pause(milliseconds: number): Promise<void> {

@@ -1,0 +1,30 @@
+import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
+
+/** Its input ends when this process does, however it ends. */
+const STARTER = `
+  process.stdin.resume().on('end', () => {
+    const [, program, ...args] = process.argv;
+    require('node:child_process').spawn(program, args, { detached: true, stdio: ['ignore', 'inherit', 'inherit'] }).unref();
+  });
+`;
+
+/** The program that an installed build is started through, where that is not the running one. */
+export function packagedRelaunchTarget(executable = process.execPath, platform = process.platform): string | undefined {
+  if (platform === 'darwin') return undefined;
+  const supervisor = join(dirname(executable), platform === 'win32' ? `${APP_NAME}.exe` : APP_SLUG);
+  return existsSync(supervisor) ? supervisor : undefined;
+}
+
+/** Starts the app again as soon as this process has ended. */
+export function queueAppRelaunch(): void {
+  const supervisor = packagedRelaunchTarget();
+  const command = supervisor ? [supervisor] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
+  const starter = spawn(process.execPath, ['-e', STARTER, ...command], { detached: true, stdio: ['pipe', 'inherit', 'inherit'] });
+  starter.on('error', () => {});
+  if (starter.pid === undefined) throw new Error(`${APP_NAME} could not be started again. Start it yourself.`);
+  starter.unref();
+  if (starter.stdin && 'unref' in starter.stdin && typeof starter.stdin.unref === 'function') starter.stdin.unref();
+}

@@ -1,0 +1,129 @@
+import { once } from 'node:events';
+import { chmodSync, existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { type StartOptions, launch, openWindow, RunningApp, TestHome, waitFor } from './running-app.ts';
+
+/** Polls as patiently as a loaded machine needs. */
+const PATIENT = { timeout: 20_000 };
+const DRAFT = 'Totals are off by a cent when';
+
+/** Opens a folder and leaves half a message in a thread of it. */
+async function writeDraft(page: Page): Promise<void> {
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await page.getByRole('textbox', { name: 'Message' }).fill(DRAFT);
+}
+
+const draftIn = (page: Page) => expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue(), PATIENT);
+
+/** Starts an app that can't come up, and answers how it ended and what it said. */
+async function failingStart(home: TestHome, options: StartOptions): Promise<{ code: number | null; said: () => string }> {
+  const { child, output } = launch(home, options);
+  const [code] = await once(child, 'exit') as [number | null];
+  return { code, said: () => output.join('') };
+}
+
+test('without a browser the app says what to install', async () => {
+  using home = new TestHome();
+  const { code, said } = await failingStart(home, { environment: { PATH: home.makeFolder('empty') }, dialogAnswers: [1] });
+  await expect.poll(said).toContain('Reroruv could not open its window.\nNo Chromium browser was found. Install Chromium');
+  expect(code).toBe(1);
+  expect(home.processes()).toEqual([]);
+});
+
+test('without a writable data folder the app names the folder', async () => {
+  using home = new TestHome();
+  mkdirSync(dirname(home.configRoot), { recursive: true });
+  // Nobody, not even root, can make a folder where a file lies.
+  writeFileSync(home.configRoot, '');
+  chmodSync(dirname(home.configRoot), 0o500);
+  const { code, said } = await failingStart(home, { dialogAnswers: [1] });
+  chmodSync(dirname(home.configRoot), 0o700);
+  await expect.poll(said).toContain(`Reroruv can't write to its data folder.\nMake sure that ${home.configRoot} is a folder which your user may write to`);
+  expect(code).toBe(1);
+  expect(readFileSync(home.configRoot, 'utf8')).toBe('');
+});
+
+test('a damaged database is replaced by its backup, and kept', async () => {
+  using home = new TestHome();
+  const folder = home.makeFolder('ledger-api');
+  const database = join(home.configRoot, 'reroruv.db');
+  {
+    await using app = await RunningApp.start(home, { dialogAnswers: [[folder]] });
+    await writeDraft(app.page);
+    expect(await app.stop()).toBe(0);
+  }
+  const backups = join(home.configRoot, 'backups');
+  mkdirSync(backups, { recursive: true });
+  {
+    using source = new DatabaseSync(database);
+    source.exec(`VACUUM INTO '${join(backups, 'reroruv-1766700000000.db')}'`);
+  }
+  writeFileSync(join(backups, 'reroruv-1766800000000.db'), 'a backup that was cut off');
+  const damaged = 'This is no database any more. '.repeat(500);
+  writeFileSync(database, damaged);
+
+  const { code, said } = await failingStart(home, { dialogAnswers: [0] });
+  await expect.poll(said).toContain('The database of Reroruv is damaged.\nThe newest backup is of Dec 25, 2025');
+  expect(code).toBe(0);
+  // The app starts again by itself.
+  const { browser, page } = await openWindow(home);
+  await draftIn(page).toBe(DRAFT);
+  await browser.close();
+  expect(globSync(join(home.configRoot, 'damaged/*/reroruv.db')).map((path) => readFileSync(path, 'utf8'))).toEqual([damaged]);
+});
+
+test('a crashed page is told of, and comes back with everything saved', async () => {
+  using home = new TestHome();
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')], 0] });
+  await writeDraft(app.page);
+  const saved = () => new DatabaseSync(join(home.configRoot, 'reroruv.db'), { readOnly: true }).prepare('SELECT draft_json FROM threads').all();
+  await expect.poll(() => JSON.stringify(saved()), PATIENT).toContain(DRAFT);
+
+  const client = await app.page.context().newCDPSession(app.page);
+  void client.send('Page.crash').catch(() => {});
+  await expect.poll(() => app.output, PATIENT).toContain('The window of Reroruv stopped working.\nEverything that was saved is still there');
+  const { browser, page } = await openWindow(home);
+  await draftIn(page).toBe(DRAFT);
+  await browser.close();
+  expect(await app.stop()).toBe(0);
+});
+
+test('an app that is killed while it saves loses nothing that was confirmed', async () => {
+  using home = new TestHome();
+  const folder = home.makeFolder('ledger-api');
+  let confirmed = 0;
+  for (const round of [1, 2]) {
+    await using app = await RunningApp.start(home, { dialogAnswers: [[folder]] });
+    if (round === 1) await writeDraft(app.page);
+    await draftIn(app.page).toBe(DRAFT);
+    await app.page.exposeFunction('noteSaved', (count: number) => { confirmed = count; });
+    await app.page.evaluate(async (first) => {
+      const { api, noteSaved } = globalThis as unknown as {
+        api: { invoke(channel: string, ...args: unknown[]): Promise<unknown> }; noteSaved(count: number): void;
+      };
+      const [thread] = await api.invoke('thread:listRecent') as { id: string; projectId: string }[];
+      const save = async (count: number): Promise<void> => {
+        await api.invoke('thread:update', thread!.projectId, thread!.id, { title: `Saved ${count}` });
+        noteSaved(count);
+        void save(count + 1);
+      };
+      void save(first);
+    }, confirmed + 1);
+    const enough = confirmed + 100;
+    await waitFor(() => (confirmed > enough ? true : undefined));
+    await app.stop('SIGKILL');
+    // Its browser ends with it.
+    await expect.poll(() => home.processes(), PATIENT).toEqual([]);
+  }
+  await using app = await RunningApp.start(home);
+  await draftIn(app.page).toBe(DRAFT);
+  const title = await app.page.getByRole('heading', { level: 1 }).textContent();
+  const kept = Number(/Saved (\d+)/.exec(title ?? '')?.[1]);
+  // One more may have been written than the page heard of.
+  expect([confirmed, confirmed + 1]).toContain(kept);
+  expect(existsSync(join(home.configRoot, 'damaged'))).toBe(false);
+  expect(await app.stop()).toBe(0);
+});
