@@ -20,6 +20,8 @@ export interface ConversationRecoveryOptions {
   chatEngine: ChatEngine;
   pipeline: ShutdownPipeline;
   checkpointManager: InterruptedCheckpoints;
+  /** What an earlier run left running would go on writing beside the agents that are resumed. */
+  agentProcesses: { reapOrphans(): Promise<{ killed: number[] }> };
   /** The device is taken to be offline while this file exists, and nobody outside is asked. */
   offlineMark?: string;
 }
@@ -47,6 +49,7 @@ export class ConversationRecovery {
       },
       isRemote: (thread) => state.vantleChat?.remote(thread) ?? false,
       keepStreamedWork: ({ projectId, id, sessionId }) => units['messages-write'].persistStreamedTurnWork(projectId, id, sessionId ?? null),
+      settleSubagents: (thread) => units['thread-lifecycle'].settleInterruptedSubagents(thread),
     }, checkpointManager);
     pipeline.add('before', 'connectivity', () => this.connectivity.stop());
     pipeline.add('services', 'waiting threads', async () => {
@@ -66,9 +69,14 @@ export class ConversationRecovery {
   }
 
   async #settle(): Promise<void> {
-    const { state, storage, chatEngine } = this.#options;
+    const { state, storage, chatEngine, agentProcesses } = this.#options;
     const { units } = chatEngine;
     this.connectivity.start();
+    const { killed } = await agentProcesses.reapOrphans().catch((error: unknown) => {
+      Logger.error('Processes of an earlier run could not be ended:', error);
+      return { killed: [] };
+    });
+    if (killed.length > 0) Logger.info('Ended processes that an earlier run had left', { pids: killed });
     this.retryScheduler.setEnabled((await storage.getConfig()).autoRetryAfterReset);
     await this.retryScheduler.loadPending();
     await this.retryScheduler.refreshStoppedVeto();

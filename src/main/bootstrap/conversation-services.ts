@@ -3,7 +3,9 @@ import { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
 import { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { PromptAssembler } from '../chat/prompt-assembler/prompt-assembler.ts';
 import type { Database } from '../database/database.ts';
+import type { AgentProcessService } from '../drivers/agent-process-service.ts';
 import { ClaudeCodeDriver } from '../drivers/claude-code/claude-code-driver.ts';
+import { HarnessIdleLedger } from '../drivers/harness-idle-ledger.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
 import type { ProjectManager } from '../engines/project-manager.ts';
 import type { ThreadCreationCoordinator } from '../engines/thread-creation-coordinator.ts';
@@ -23,17 +25,19 @@ export interface ConversationOptions {
   threadManager: ThreadManager;
   threadCreation: ThreadCreationCoordinator;
   checkpointManager: CheckpointManager;
+  agentProcesses: AgentProcessService;
   pipeline: ShutdownPipeline;
 }
 
 /** The conversation engine with the coding agents it drives. */
 export function createChatEngine(options: ConversationOptions): ChatEngine {
-  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, pipeline } = options;
+  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, pipeline } = options;
   const engine = new ChatEngine({
     storage, database, threadManager, threadCreation, checkpointManager,
     drivers: [new ClaudeCodeDriver(storage)],
     services: {
-      windows, backgroundIo, projectFilesService,
+      windows, backgroundIo, projectFilesService, agentProcesses,
+      harnessIdle: new HarnessIdleLedger(),
       projectManager: {
         getProject: (projectId) => projectManager.getProject(projectId),
         listProjects: async () => projectManager.listProjects(),

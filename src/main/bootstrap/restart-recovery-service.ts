@@ -1,6 +1,6 @@
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { ThreadStatus } from '../../lib/thread-status.ts';
-import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Database } from '../database/database.ts';
 import type { ThreadManager } from '../engines/thread-manager.ts';
@@ -25,6 +25,8 @@ export interface InterruptedConversations {
   isRemote(thread: Thread): boolean;
   /** Stores what the turn had shown. Never rejects. */
   keepStreamedWork(thread: Thread): Promise<void>;
+  /** Their cards must not run on. Never rejects. */
+  settleSubagents(thread: Thread): Promise<unknown>;
 }
 
 /** The file changes of turns. */
@@ -140,7 +142,9 @@ export class RestartRecoveryService {
     await attempt('checkpoint', async () => (
       deliberate ? this.#checkpoints?.markActiveStopped(projectId, threadId) : this.#checkpoints?.markActiveInterrupted(projectId, threadId)
     ));
-    await attempt('notice', () => this.#tellInConversation(thread, messages, reason));
+    await attempt('messages', () => this.#endConversation(thread, messages, reason));
+    // An agent that goes on is told of them, and settles them itself.
+    if (deliberate) await this.#conversations.settleSubagents(thread);
     result[deliberate ? 'stopped' : 'recovered'].push(await rest('interrupted', reason) ?? thread);
   }
 
@@ -150,17 +154,26 @@ export class RestartRecoveryService {
     return messages.slice(Math.max(0, messages.findLastIndex(({ role }) => role === 'user')));
   }
 
-  /** At the place where the answer breaks off, for whoever reads it later. */
-  async #tellInConversation({ projectId, id, sessionHarnessId }: Thread, turn: readonly AgentMessage[], error: string): Promise<void> {
+  /** No call runs on, and at the place where the answer breaks off it says why. */
+  async #endConversation({ projectId, id, sessionHarnessId }: Thread, turn: readonly AgentMessage[], error: string): Promise<void> {
     const [first] = turn;
     const last = turn.at(-1);
     if (!first || !last) return;
     const createdAt = Math.max(last.createdAt, last.completedAt ?? 0) + 1;
-    await this.#threads.upsertMessages(projectId, id, [{
+    await this.#threads.upsertMessages(projectId, id, [...turn.flatMap(withoutOpenCalls), {
       id: `interrupted-${first.id}`, role: 'assistant', origin: 'harness', visibility: 'conversation', parts: [], error, createdAt, completedAt: createdAt,
       ...(sessionHarnessId !== undefined && { harnessId: sessionHarnessId }),
     }]);
   }
+}
+
+/** Nothing when the message has none. */
+function withoutOpenCalls(message: AgentMessage): AgentMessage[] {
+  const isOpen = (part: AgentPart) => part.type === 'tool' && (part.state.status === 'running' || part.state.status === 'pending');
+  if (!message.parts.some(isOpen)) return [];
+  return [{
+    ...message, parts: message.parts.map((part) => (part.type === 'tool' && isOpen(part) ? { ...part, state: { ...part.state, status: 'aborted' } } : part)),
+  }];
 }
 
 /** The agent had said its last words. What it had only begun to say, or to do, has no end. */

@@ -35,6 +35,7 @@ import { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
 import { type ActiveThreadProject, getActiveThreadProjects } from './active-threads.ts';
 import { bootDataGate } from './boot-gate.ts';
 import type { BootstrapState } from './boot-state.ts';
+import { createAgentProcesses } from './agent-processes.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
 import { createChatEngine } from './conversation-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
@@ -87,12 +88,15 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
 
   const projectFilesService = new ProjectFilesService({ projects: projectManager, backgroundIo });
   const checkpointManager = new CheckpointManager(database);
+  const agentProcesses = createAgentProcesses(shell, root);
+  // Behind the engine, which ends its turns first.
+  pipeline.add('services', 'agent processes', () => agentProcesses.killAll());
   const chatEngine = createChatEngine({
-    windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, pipeline,
+    windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, pipeline,
   });
 
   const recovery = new ConversationRecovery({
-    state, storage, database, threadManager, chatEngine, checkpointManager, pipeline, offlineMark: readLaunchOptions().offlineMark,
+    state, storage, database, threadManager, chatEngine, checkpointManager, agentProcesses, pipeline, offlineMark: readLaunchOptions().offlineMark,
   });
 
   const validator = new PrivilegedIpcValidator({

@@ -37,7 +37,8 @@ export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly
         continue;
       }
       await units['messages-write'].persistStreamedTurnWork(projectId, id, thread.sessionId ?? null);
-      if (resumes) await units['thread-lifecycle'].resumeThreadFromPersistedSession(thread);
+      const resumed = resumes && await units['thread-lifecycle'].resumeThreadFromPersistedSession(thread);
+      if (!resumed) await units['thread-lifecycle'].settleInterruptedSubagents(thread);
     } catch (error) {
       log.error('Recovered thread resume failed (non-fatal):', { projectId, threadId: id, error: error instanceof Error ? error.message : String(error) });
     }
