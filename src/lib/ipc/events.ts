@@ -1,6 +1,7 @@
 import type { AppConfig } from '../types/app-config.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
+import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../types/scope-worktree.ts';
 import type { Thread } from '../types/thread.ts';
 import { channel, type CallOf } from './channel.ts';
 
@@ -78,9 +79,9 @@ export const appEvents = {
   'projectFiles:ideProgress': channel<(options: { serverId: string; name: string; root: unknown; token: string; kind: unknown; title?: string; message?: string; percentage?: number }) => void>(),
   'providerAccounts:oauthEvent': channel<(oAuthLoginEvent: unknown) => void>(),
   'providers:status': channel<(harnessDetectionRows: HarnessDetectionRow[]) => void>(),
-  'scope:agentConfirmation': channel<(scopeConfirmationRequest: unknown) => void>(),
+  'scope:agentConfirmation': channel<(request: ScopeConfirmationRequest) => void>(),
   'scope:boardChanged': channel<(projectId: string, scopeBucketId?: string) => void>(),
-  'scope:worktree:progress': channel<(options: { projectId: string; scopeBucketId: string; stage: unknown; detail?: string; origin?: string; title?: string }) => void>(),
+  'scope:worktree:progress': channel<(progress: ScopeWorktreeProgress) => void>(),
   'screenshot:captured': channel(),
   'search:progress': channel(),
   'speech:event': channel(),

@@ -1,8 +1,13 @@
 import type { CustomIconImage } from '../custom-icon.ts';
 import type { CreateProjectInput, OpenedPath, Project, UpdateProjectInput } from '../types/project.ts';
 import type {
-  ScopeAppearancePatch, ScopeBoard, ScopeBucket, ScopeCollapsePatch, ScopeCreateInput, ScopeTarget, ScopeWorktreeDefaults, ScopeWorktreeHealth, ThreadCapacity,
+  ScopeAppearancePatch, ScopeBoard, ScopeBucket, ScopeCollapsePatch, ScopeCreateInput, ScopeTarget, ScopeWorktreeDefaults, ScopeWorktreeHealth,
+  ThreadCapacity, WorktreeScopeRoot,
 } from '../types/scope.ts';
+import type {
+  AdoptableWorktreeInfo, ScopeLifecycleAction, ScopeLifecyclePreflight, ScopeMergeMode, ScopeMergeOutcome, ScopeMergePreflight,
+  ScopeWorktreeAdoptInput, ScopeWorktreeCreateInput, WorktreeSourceInfo,
+} from '../types/scope-worktree.ts';
 import { channel } from './channel.ts';
 
 export const invokeProjectContract = {
@@ -79,8 +84,8 @@ export const invokeProjectContract = {
     projectId: string, candidates: string[], scopeBucketId?: string, threadId?: string,
   ) => unknown>(),
   'projectFiles:citationsExist': channel<(projectId: string, absolutePaths: string[]) => unknown>(),
-  'scope:worktree:create': channel<(target: ScopeTarget, scopeWorktreeCreateInput: unknown) => unknown>(),
-  'scope:worktree:retrySetup': channel<(target: ScopeTarget, options?: { runSetup: boolean }) => unknown>(),
+  'scope:worktree:create': channel<(target: ScopeTarget, input: ScopeWorktreeCreateInput) => WorktreeScopeRoot>(),
+  'scope:worktree:retrySetup': channel<(target: ScopeTarget, options?: { runSetup: boolean }) => WorktreeScopeRoot>(),
   'scope:answerConfirmation': channel<(requestId: string, approved: boolean) => void>(),
   'scope:getBoard': channel<(projectId: string) => ScopeBoard>(),
   'scope:getThreadCapacity': channel<(projectId: string) => ThreadCapacity>(),
@@ -92,17 +97,17 @@ export const invokeProjectContract = {
   'scope:setPinned': channel<(projectId: string, scopeBucketId: string, pinned: boolean) => ScopeBoard>(),
   'scope:delete': channel<(projectId: string, scopeBucketId: string) => ScopeBoard>(),
   'scope:setWorktreeDefaults': channel<(projectId: string, scopeWorktreeDefaults: ScopeWorktreeDefaults) => ScopeBoard>(),
-  'scope:worktree:sourceInfo': channel<(projectId: string) => unknown>(),
-  'scope:worktree:detectAdoptable': channel<(projectId: string, sourcePath: string) => unknown>(),
-  'scope:worktree:adopt': channel<(target: ScopeTarget, options: { sourcePath: string; runSetup: boolean }) => unknown>(),
+  'scope:worktree:sourceInfo': channel<(projectId: string) => WorktreeSourceInfo>(),
+  'scope:worktree:detectAdoptable': channel<(projectId: string, sourcePath: string) => AdoptableWorktreeInfo>(),
+  'scope:worktree:adopt': channel<(target: ScopeTarget, input: ScopeWorktreeAdoptInput) => WorktreeScopeRoot>(),
   'scope:worktree:health': channel<(target: ScopeTarget) => ScopeWorktreeHealth>(),
   'scope:worktree:repair': channel<(target: ScopeTarget) => ScopeWorktreeHealth>(),
-  'scope:worktree:preflight': channel<(action: unknown, target: ScopeTarget) => unknown>(),
+  'scope:worktree:preflight': channel<(action: ScopeLifecycleAction, target: ScopeTarget) => ScopeLifecyclePreflight>(),
   'scope:worktree:confirmDetach': channel<(target: ScopeTarget, token: string, force?: boolean) => void>(),
   'scope:worktree:confirmRemove': channel<(target: ScopeTarget, token: string, force?: boolean) => void>(),
   'scope:worktree:confirmDeleteScope': channel<(target: ScopeTarget, token: string, deleteBranch: boolean) => void>(),
   'scope:worktree:confirmDeleteBranch': channel<(target: ScopeTarget, token: string) => void>(),
   'scope:worktree:confirmDeleteProject': channel<(projectId: string, token: string) => void>(),
-  'scope:worktree:mergePreflight': channel<(target: ScopeTarget, mergeTarget: unknown, mode: unknown) => unknown>(),
-  'scope:worktree:confirmMerge': channel<(target: ScopeTarget, mergeTarget: unknown, mode: unknown, token: string) => unknown>(),
+  'scope:worktree:mergePreflight': channel<(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode) => ScopeMergePreflight>(),
+  'scope:worktree:confirmMerge': channel<(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode, token: string) => ScopeMergeOutcome>(),
 };

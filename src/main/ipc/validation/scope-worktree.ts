@@ -1,19 +1,10 @@
 import { posix, win32 } from 'node:path';
-import { ENVIRONMENT_MODES, type EnvironmentMode, type SetupCommandSpec } from '../../../lib/types/scope.ts';
+import { ENVIRONMENT_MODES, type SetupCommandSpec } from '../../../lib/types/scope.ts';
+import type { ScopeWorktreeAdoptInput, ScopeWorktreeCreateInput } from '../../../lib/types/scope-worktree.ts';
 import { assertEnum, MAX_GITHUB_NUMERIC_ID, validateBoolean, validateBoundedInteger, validateBoundedString } from '../../../lib/validation.ts';
 import { optional, recordOf } from './fields.ts';
 import { validateBranchName, validateRemoteName } from './git.ts';
 import { validateSetupCommandSpec } from './scope.ts';
-
-export interface ScopeWorktreeCreateInput {
-  title: string;
-  runSetup: boolean;
-  environmentMode: EnvironmentMode;
-  baseBranch?: string;
-  setupCommands?: SetupCommandSpec[];
-  /** The worktree shows this pull request, fetched from the remote. */
-  pullRequest?: { number: number; remote: string };
-}
 
 export function validateScopeWorktreeCreateInput(value: unknown): ScopeWorktreeCreateInput {
   const input = recordOf(value, 'Scope worktree create input', [
@@ -33,7 +24,7 @@ export function validateScopeWorktreeCreateInput(value: unknown): ScopeWorktreeC
   };
 }
 
-export function validateScopeAdoptInput(value: unknown): { sourcePath: string; runSetup: boolean } {
+export function validateScopeAdoptInput(value: unknown): ScopeWorktreeAdoptInput {
   const input = recordOf(value, 'Scope worktree adopt input', ['sourcePath', 'runSetup']);
   return { sourcePath: validateSourcePath(input['sourcePath']), runSetup: validateBoolean(input['runSetup'], 'Run setup') };
 }

@@ -1,0 +1,12 @@
+export type AssignmentErrorCode = 'invalid_transition' | 'immutable' | 'not_found' | 'unauthorized' | 'validation_failed' | 'scope_unavailable';
+
+/** An operation of an Assignment was refused; the message is for the user. */
+export class AssignmentEngineError extends Error {
+  override readonly name = 'AssignmentEngineError';
+  readonly code: AssignmentErrorCode;
+
+  constructor(code: AssignmentErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
