@@ -118,13 +118,13 @@ const portFile = (home: TestHome): string => join(home.profile, 'DevToolsActiveP
 
 /** Joins the window of the app that runs in this home, as soon as there is one. */
 export async function openWindow(home: TestHome, check: () => void = () => {}): Promise<AppWindow> {
-  const endpoint = await waitFor(() => {
+  const browser = await waitFor(async () => {
     check();
     if (!existsSync(portFile(home))) return undefined;
     const [port, path] = readFileSync(portFile(home), 'utf8').split('\n');
-    return port && path ? `ws://127.0.0.1:${port}${path}` : undefined;
+    // The file may still tell of a browser that has ended.
+    return port && path ? await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true }).catch(() => undefined) : undefined;
   });
-  const browser = await chromium.connectOverCDP(endpoint, { noDefaults: true });
   const page = await waitFor(() => browser.contexts()[0]?.pages().find((each) => each.url().startsWith(PAGE_ORIGIN)));
   // Without a listener the test client would answer the page's close question beside the app.
   page.on('dialog', () => {});
