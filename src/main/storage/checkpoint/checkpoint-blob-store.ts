@@ -5,8 +5,8 @@ import type { CheckpointBlobStore } from '../../git/change-tracking-service.ts';
 import { getProjectPath, isMissing } from '../config-files.ts';
 import { assertId } from './checkpoint-summary.ts';
 
-/** A prune leaves blobs alone that were put this recently: their checkpoint may not be stored yet. */
-export const BLOB_GRACE_MS = 3_600_000;
+/** Older than this, a blob is marked as used when it is stored again. */
+const FRESH_MS = 1_000;
 
 /** The contents of one project's captured files, each under the SHA-256 of its bytes. */
 export class StorageCheckpointBlobStore implements CheckpointBlobStore {
@@ -80,12 +80,12 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
   }
 }
 
-/** Whether the blob exists; one that is old is marked as used, so that no prune of another process takes it now. */
+/** Whether the blob exists. It is marked as used, so that a prune of another process that runs right now leaves it. */
 async function keepStored(path: string): Promise<boolean> {
   try {
     const { mtimeMs } = await lstat(path);
     const now = new Date();
-    if (now.getTime() - mtimeMs > BLOB_GRACE_MS / 2) await utimes(path, now, now);
+    if (now.getTime() - mtimeMs > FRESH_MS) await utimes(path, now, now);
     return true;
   } catch (error) {
     if (isMissing(error)) return false;

@@ -1,20 +1,28 @@
+import { SingleFlight } from '../../../lib/single-flight.ts';
 import type {
   CheckpointFileDiff, CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint, TurnCheckpointSummary,
 } from '../../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
 import type { CompleteTurnOptions, TurnCheckpoints } from '../../chat/chat-engine/engine-services.ts';
+import { pruneUnusedBlobs } from './checkpoint-maintenance.ts';
 import { getFileDiff, getLiveFileDiff, redoPaths, rollback, rollbackPaths } from './checkpoint-rollback.ts';
 import { CheckpointStore } from './checkpoint-store.ts';
 import { assertId } from './checkpoint-summary.ts';
+import { maintainOnLaunch } from './launch-maintenance.ts';
 import { latestSummary, listSummaries } from './summary-reads.ts';
-import { changedPathsSince, completeTurn, transcriptWriteEvidence } from './turn-completion.ts';
+import { changedPathsSince, completeTurn, runningTurnEvidence } from './turn-completion.ts';
 import {
   beginTurn, markActive, markFailed, rebindActiveSource, reopenTurn, settleAbandonedActiveCheckpoints, settleOrphanedThreadCheckpoints,
 } from './turn-lifecycle.ts';
 import type { SettleOptions } from './turn-lifecycle.ts';
 
+const BLOB_PRUNE_COALESCE_MS = 60_000;
+
 /** The file state around every turn of every project. */
 export class CheckpointManager extends CheckpointStore implements TurnCheckpoints {
+  readonly #blobPrunes = new SingleFlight<number>();
+  readonly #blobsPrunedAt = new Map<string, number>();
+
   async fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint> {
     assertId(projectId);
     return this.tracker(projectId).fingerprint(projectPath, options);
@@ -71,8 +79,23 @@ export class CheckpointManager extends CheckpointStore implements TurnCheckpoint
     return settleOrphanedThreadCheckpoints(this, projectId, threadId);
   }
 
+  /** Once per start, behind the first window. Answers how many records shrank. */
+  maintainOnLaunch(): Promise<number> {
+    return maintainOnLaunch(this);
+  }
+
+  /** Asked for whenever checkpoints go; a project is looked through once a minute at most. */
+  pruneUnusedBlobs(projectId: string): Promise<number> {
+    if (Date.now() - (this.#blobsPrunedAt.get(projectId) ?? -Infinity) < BLOB_PRUNE_COALESCE_MS) return Promise.resolve(0);
+    return this.#blobPrunes.run(projectId, async () => {
+      const deleted = await pruneUnusedBlobs(this, projectId);
+      this.#blobsPrunedAt.set(projectId, Date.now());
+      return deleted;
+    });
+  }
+
   transcriptWriteEvidence(projectId: string, threadId: string, projectPath: string): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
-    return transcriptWriteEvidence(this, projectId, threadId, projectPath);
+    return runningTurnEvidence(this, projectId, threadId, projectPath);
   }
 
   rollback(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint> {

@@ -6,6 +6,10 @@ import type { CheckpointChange, CheckpointFile, CheckpointSnapshot, TurnCheckpoi
  */
 export function compactCheckpoint(record: TurnCheckpoint, keepProjectMaps = false): TurnCheckpoint {
   if (keepProjectMaps || record.status === 'active' || (record.changes.length === 0 && record.changeFilterApplied !== true)) return record;
+  return cutToChanges(record);
+}
+
+export function cutToChanges(record: TurnCheckpoint): TurnCheckpoint {
   const { before, after, changes } = record;
   return {
     ...record,

@@ -10,6 +10,7 @@ import { StorageCheckpointBlobStore } from './checkpoint-blob-store.ts';
 import { compactCheckpoint } from './checkpoint-record.ts';
 import { assertId, parseCheckpoint } from './checkpoint-summary.ts';
 import { SettledTurns } from './settled-turns.ts';
+import { TurnPulse } from './turn-pulse.ts';
 import { UserRestores } from './user-restores.ts';
 
 export interface CheckpointDatabase {
@@ -37,6 +38,7 @@ export const ABANDONED_CHECKPOINT_SCAN_LIMIT = 500;
 export class CheckpointStore {
   readonly settled = new SettledTurns();
   readonly userRestores = new UserRestores();
+  readonly pulse = new TurnPulse((sql, params) => this.writeRow(sql, params));
   readonly log: Log;
   readonly #database: CheckpointDatabase;
   readonly #trackers = new Map<string, ChangeTrackingService>();
@@ -50,9 +52,13 @@ export class CheckpointStore {
   tracker(projectId: string): ChangeTrackingService {
     const known = this.#trackers.get(projectId);
     if (known) return known;
-    const tracker = new ChangeTrackingService(new StorageCheckpointBlobStore(projectId), { limits: PROJECT_LIMITS });
+    const tracker = new ChangeTrackingService(this.blobs(projectId), { limits: PROJECT_LIMITS });
     this.#trackers.set(projectId, tracker);
     return tracker;
+  }
+
+  blobs(projectId: string): StorageCheckpointBlobStore {
+    return new StorageCheckpointBlobStore(projectId);
   }
 
   /** Keeps a prune from deleting what a snapshot has just stored. */
@@ -63,6 +69,13 @@ export class CheckpointStore {
   async queryRows<T extends object = Row>(sql: string, params: SqlValue[], maxRows: number, { lane }: Pick<WorkerReadOptions, 'lane'> = {}): Promise<T[]> {
     const result = await this.#database.queryViaWorker<T>(sql, params, maxRows, { lane: lane ?? 'interactive' });
     if (!result.ok) throw new Error(result.error ?? 'checkpoint read failed');
+    return result.rows;
+  }
+
+  /** A read for maintenance, which rather fails than burdens the main thread; with `complete` also than answer a part. */
+  async queryRowsStrict(sql: string, params: SqlValue[], maxRows: number, complete = false): Promise<Row[]> {
+    const result = await this.#database.queryViaWorker(sql, params, maxRows, { lane: 'background', allowPrimaryFallback: false });
+    if (!result.ok || (complete && result.truncated)) throw new Error(result.error ?? 'checkpoint read failed');
     return result.rows;
   }
 
@@ -109,15 +122,18 @@ export class CheckpointStore {
     await this.#write([upsertOf(record), {
       sql: 'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)', params: [projectId, threadId, id, process.pid],
     }]);
+    this.pulse.begin(id);
   }
 
   /** Stores a turn that is over. */
   async saveEnded(record: TurnCheckpoint, keepProjectMaps = false): Promise<void> {
     await this.#write([upsertOf(compactCheckpoint(record, keepProjectMaps)), releaseOf(record)]);
+    this.pulse.end(record.id);
   }
 
   async releaseTurn(record: TurnCheckpoint): Promise<void> {
     await this.#write([releaseOf(record)]);
+    this.pulse.end(record.id);
   }
 
   /**
@@ -140,6 +156,14 @@ export class CheckpointStore {
   /** The turn in flight of a thread, and the process that runs it. */
   ledgerRow(projectId: string, threadId: string): LedgerRow | undefined {
     return this.#database.get<LedgerRow & Row>('SELECT turn_id, owner_pid FROM active_turns WHERE project_id = ? AND thread_id = ?', projectId, threadId);
+  }
+
+  /** When the process that ran a turn was last seen alive; nothing for a turn of this process. */
+  async lastSeenRunning({ projectId, threadId, id }: TurnCheckpoint): Promise<number | undefined> {
+    const owner = usablePid(this.ledgerRow(projectId, threadId)?.owner_pid);
+    if (this.pulse.owns(id) || owner === null) return undefined;
+    const [row] = await this.queryRows<{ value: string }>('SELECT value FROM maintenance_meta WHERE key = ?', [TurnPulse.keyOf(owner)], 1);
+    return row && Number(row.value);
   }
 
   async getActive(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {

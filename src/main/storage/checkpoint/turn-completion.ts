@@ -1,6 +1,10 @@
+import { lstatSync } from 'node:fs';
+import { join } from 'node:path';
+import { normalizedToolName } from '../../../lib/tool-names.ts';
 import type {
   ChangeSourceRef, CheckpointChange, CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint,
 } from '../../../lib/types/checkpoint.ts';
+import type { Row } from '../../../lib/types/database.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { CompleteTurnOptions, LiveForeignClaims } from '../../chat/chat-engine/engine-services.ts';
 import { isExcludedRelativePath } from '../../git/change-tracking-service.ts';
@@ -9,13 +13,17 @@ import { ABANDONED_CHECKPOINT_SCAN_LIMIT } from './checkpoint-store.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { assertId, boundCheckpointFailure, comparePaths, fileAt, sourcesOfPath, uncoveredTest } from './checkpoint-summary.ts';
 import { calculateLineStats, captureWarning } from './line-stats.ts';
+import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
+import { UNBOUNDED_MUTATING_TOOLS } from './write-targets.ts';
 
 const FOREIGN_CHECKPOINT_SCAN_LIMIT = 20_000;
 /** A turn of another thread that never ended may still have written this long after it began. */
 const ORPHANED_TURN_GRACE_MS = 1_800_000;
 /** No turn runs longer, so older records need not be read for the time they ended. */
 const LONGEST_TURN_MS = 7 * 86_400_000;
-const MAX_SOURCES_PER_PATH = 4;
+/** The process that ran a turn notes its life only now and then, and its agents may outlive it for a moment. */
+const LAST_WORK_MS = 30_000;
+const MAX_TRANSCRIPT_ROWS = 240;
 
 export interface CompleteTurnRequest {
   projectId: string;
@@ -62,8 +70,9 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const tracker = store.tracker(projectId);
   const after = await tracker.snapshot(projectPath, { includeGitMetadata: before.git !== undefined, since: before });
   const difference = tracker.calculateChanges(before, after).filter(({ path }) => !isExcludedRelativePath(path));
-  const evidence = new TurnEvidence(running, request.options);
-  const attribution = await attributionOf(store, running, request.options);
+  const options = request.options ?? await storedAttribution(store, running, difference);
+  const evidence = new TurnEvidence(running, options);
+  const attribution = await attributionOf(store, running, options);
   const doubtful = store.settled.of(running.threadId, running.id)?.doubtfulPaths;
   const kept = difference.filter(({ path }) => keepChange(path, evidence, attribution) && (!doubtful?.has(path) || evidence.claims(path)));
   if (attribution.contested) kept.push(...await provenChanges(store, before, difference, evidence, request));
@@ -76,12 +85,44 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const { id, threadId, sourceMessageId, label, createdAt, rolledBackAt } = running;
   const record: TurnCheckpoint = withoutAbsent({
     id, projectId, threadId, sourceMessageId, label, status, before, after, changes, ...provenanceOf(changes, evidence), lineStats,
-    breakdown: breakdownOf(changes, lineStats), changeFilterApplied: request.options || kept.length < difference.length ? true : undefined,
+    breakdown: breakdownOf(changes, lineStats), changeFilterApplied: true,
     createdAt, completedAt: Date.now(), stopReason, failure: text === '' ? undefined : boundCheckpointFailure(text),
     ...(undone.length > 0 && { rolledBackAt, rolledBackPaths: undone.map(({ path }) => path) }),
   });
   // What a filter took away whole can only be found again in the whole maps.
   return { record, keepProjectMaps: difference.length > 0 && changes.length === 0 };
+}
+
+/** For a turn whose end nobody saw: what its stored conversation and the records of other threads tell. */
+async function storedAttribution(store: CheckpointStore, running: TurnCheckpoint, difference: readonly CheckpointChange[]): Promise<CompleteTurnOptions> {
+  const { projectId, threadId, before } = running;
+  const [family, runningThreads, transcript, lastSeen] = await Promise.all([
+    store.queryRows<{ id: string }>(
+      `WITH RECURSIVE family (id) AS (VALUES (?) UNION SELECT threads.id FROM threads JOIN family ON threads.coordinator_thread_id = family.id) SELECT id FROM family`,
+      [threadId], 0,
+    ),
+    store.activeTurnThreadIds(projectId),
+    readTranscript(store, threadId, before.createdAt),
+    store.lastSeenRunning(running),
+  ]);
+  const ownThreadIds = new Set(family.map(({ id }) => id));
+  const changeSources = evidenceOfChanges(before.projectRoot, transcript, new Set(difference.map(({ path }) => path)));
+  const later = lastSeen === undefined ? [] : difference.filter(({ path }) => !changeSources.has(path) && changedAfter(join(before.projectRoot, path), lastSeen));
+  return {
+    changeSources, ownThreadIds, contestedDiff: [...runningThreads].some(id => !ownThreadIds.has(id)),
+    precisePaths: new Set([...changeSources].filter(([, sources]) => sources.some(isPreciseSource)).map(([path]) => path)),
+    excludedPaths: new Set(later.map(({ path }) => path)),
+  };
+}
+
+function changedAfter(path: string, time: number): boolean {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  return status !== undefined && Math.max(status.mtimeMs, status.ctimeMs) > time + LAST_WORK_MS;
+}
+
+/** The input of such a tool names the files it writes; a command may have written others. */
+function isPreciseSource({ tool }: ToolSource): boolean {
+  return !UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(tool));
 }
 
 /** What the user undid before the turn was opened again can be redone after it, too. */
@@ -96,7 +137,7 @@ class TurnEvidence {
   readonly #options: CompleteTurnOptions;
   readonly #recorded: ReadonlySet<string>;
 
-  constructor(running: TurnCheckpoint, options: CompleteTurnOptions = {}) {
+  constructor(running: TurnCheckpoint, options: CompleteTurnOptions) {
     this.#running = running;
     this.#options = options;
     this.excluded = options.excludedPaths ?? new Set();
@@ -112,7 +153,7 @@ class TurnEvidence {
 
   isPrecise(path: string): boolean {
     return this.#options.precisePaths?.has(path) === true
-      || (sourcesOfPath(this.#running, path)?.some(({ verification }) => verification === 'tool-target-and-content') ?? false);
+      || (sourcesOfPath(this.#running, path)?.some(isPreciseSource) ?? false);
   }
 
   claims(path: string): boolean {
@@ -132,11 +173,10 @@ class TurnEvidence {
 interface Attribution {
   /** Others worked in the folder at the same time. */
   contested: boolean;
-  foreign?: ForeignClaims;
+  foreign: ForeignClaims;
 }
 
-async function attributionOf(store: CheckpointStore, running: TurnCheckpoint, options: CompleteTurnOptions | undefined): Promise<Attribution> {
-  if (!options) return { contested: false };
+async function attributionOf(store: CheckpointStore, running: TurnCheckpoint, options: CompleteTurnOptions): Promise<Attribution> {
   const { projectId, threadId, before } = running;
   const foreign = await foreignClaimedPaths(store, running, options);
   const contested = options.contestedDiff === true
@@ -147,7 +187,6 @@ async function attributionOf(store: CheckpointStore, running: TurnCheckpoint, op
 function keepChange(path: string, evidence: TurnEvidence, { contested, foreign }: Attribution): boolean {
   if (evidence.excluded.has(path)) return false;
   if (contested && !evidence.claims(path)) return false;
-  if (!foreign) return true;
   if (foreign.claimed.has(path) && !evidence.isPrecise(path)) return false;
   return evidence.claims(path) || !(foreign.window.has(path) || foreign.borrowed.has(path));
 }
@@ -237,9 +276,17 @@ export function changedPathsSince(store: CheckpointStore, projectId: string, pro
 }
 
 /** What the stored conversation proves the running turn wrote. */
-export async function transcriptWriteEvidence(
-  store: CheckpointStore, projectId: string, threadId: string, _projectPath: string,
+export async function runningTurnEvidence(
+  store: CheckpointStore, projectId: string, threadId: string, projectPath: string,
 ): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
-  await store.getActive(projectId, threadId);
-  return new Map();
+  const record = await store.getActive(projectId, threadId);
+  return record ? transcriptWriteEvidence(projectPath, await readTranscript(store, threadId, record.before.createdAt)) : new Map();
+}
+
+/** The newest answers of a stretch of a conversation, newest first. */
+export function readTranscript(store: Pick<CheckpointStore, 'queryRows'>, threadId: string, from: number, to = Number.MAX_SAFE_INTEGER): Promise<Row[]> {
+  return store.queryRows(
+    `SELECT parts FROM agent_messages WHERE thread_id = ? AND role = 'assistant' AND created_at BETWEEN ? AND ? ORDER BY created_at DESC, id DESC`,
+    [threadId, from, to], MAX_TRANSCRIPT_ROWS,
+  );
 }

@@ -1,0 +1,108 @@
+import { spawnSync } from 'node:child_process';
+import { globSync, lstatSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { changedPathsFromTool, fileChangeSource, projectRelativePath, toolWriteTargets } from './write-targets.ts';
+
+const FILES = ['a.txt', 'b.txt', 'c d.txt', 'web/a.txt', 'web/src/app.txt'];
+
+const part = (tool: string, input: Record<string, unknown>, status: 'completed' | 'running' = 'completed') => ({
+  id: 'part', messageID: 'message', callID: 'call', tool, state: { status, input },
+});
+
+/** What a command really writes in a folder with some files. */
+function run(command: string, folder = ''): string[] {
+  const project = mkdtempSync(join(tmpdir(), 'writes-'));
+  try {
+    for (const file of FILES) {
+      mkdirSync(join(project, file, '..'), { recursive: true });
+      writeFileSync(join(project, file), `first ${file}\n`);
+    }
+    spawnSync('bash', ['-c', command], { cwd: join(project, folder), stdio: 'ignore' });
+    const left = globSync('**/*', { cwd: project, exclude: ['**/.git'] }).filter(path => lstatSync(join(project, path)).isFile());
+    const changed = left.filter(path => !FILES.includes(path) || readFileSync(join(project, path), 'utf8') !== `first ${path}\n`);
+    return [...changed, ...FILES.filter(path => !left.includes(path))].toSorted();
+  } finally {
+    rmSync(project, { recursive: true, force: true });
+  }
+}
+
+const has = (program: string) => spawnSync(program, ['--version']).status === 0;
+
+describe('a command is read as shells and interpreters run it', () => {
+  const COMMANDS = [
+    "bash -lc \"cd web && sed -i 's/first/x/' src/app.txt\"",
+    "f=web/src/app.txt && sed -i 's|first|b|' $f",
+    'f="c d.txt"; echo x > "$f"; echo y >> "${f}.log"',
+    "sed -i.bak -e 's/first/x/' a.txt b.txt",
+    "perl -pi -e 's/first/x/' a.txt 'c d.txt'",
+    "sed 's/first/x/' a.txt > out.txt 2>&1",
+    "echo 'rm a.txt; touch z' > note.txt  # don't touch b.txt",
+    'cat > new.txt <<EOF\nrm a.txt\n> b.txt\nEOF\ntouch after.txt',
+    'cat <<-\'END\' | tee -a a.txt web/new.txt\n\t$x `y`\n\tEND',
+    'mv a.txt moved.txt', 'mv a.txt b.txt web', 'mv a.txt web/src/', 'cp a.txt b2.txt', 'cp a.txt "c d.txt" web/src', 'cp a.txt ./web/src/.',
+    '(cd web && touch inside); touch outside', 'cd web; cd ..; touch back', 'cd web\ntouch a\\ b', 'touch -- -odd', 'echo x &> all.txt; echo y >| forced.txt',
+    'for f in 1 2; do echo; done; if true; then rm a.txt; fi', 'A=1 B=2 touch env.txt', 'true || true; rm -f a.txt b.txt',
+    'grep first a.txt', 'cat a.txt b.txt | wc -l >/dev/null', "sed -n '/first/p' a.txt", 'touch /tmp 2>/dev/null', 'echo "a > b.txt"', 'cp -r nothing && touch $undefined/x 2>/dev/null',
+    `node -e "require('fs').writeFileSync('made.txt', 'x')"`,
+    `node <<'EOF'\nconst fs = require('node:fs');\nconst target = 'web/script.txt';\n// fs.writeFileSync('never.txt', '')\nfs.appendFileSync(target, "it's");\nconsole.log("fs.writeFileSync('b.txt', '')");\nEOF`,
+  ];
+  const PYTHON = [
+    "python3 - <<'EOF'\ndef put(path, old, new):\n    text = open(path).read()\n    open(path, 'w').write(text.replace(old, new))\n\n# put('b.txt', 'a', 'b')\nprint(\"put('b.txt', 'a', 'b')\")\nput('a.txt', 'first', \"isn't\")\nEOF",
+    "cd web && python3 -c \"open('py.txt', mode='w').write('x')\"",
+    "python3 <<'EOF'\nfrom pathlib import Path\np = Path('web/a.txt')\np.write_text('x')\nPath(\"b.txt\").unlink()\nwith open('a.txt') as f: f.read()\nEOF",
+  ];
+  const cases = [...COMMANDS, ...(has('python3') ? PYTHON : [])];
+  test.for(cases)('%s', command => {
+    const project = '/p';
+    expect(toolWriteTargets(project, part('Bash', { command })).toSorted()).toEqual(run(command));
+  });
+
+  test('in the folder it was started in', () => {
+    const command = 'cd .. && touch up.txt && node -e "fs.writeFileSync(\'beside.txt\', \'\')"';
+    expect(toolWriteTargets('/p', part('Bash', { command, workdir: '/p/web' })).toSorted()).toEqual(run(command, 'web'));
+  });
+});
+
+test('what can not be read names no file', () => {
+  for (const command of ['touch "x', 'touch $HOME/x', 'touch *.log', 'touch ../outside.txt', 'touch /etc/hosts', `touch x${' '.repeat(262_144)}`]) {
+    expect(toolWriteTargets('/p', part('bash', { command }))).toEqual([]);
+  }
+  expect(toolWriteTargets('/p', part('Read', { file_path: '/p/a' }))).toEqual([]);
+  expect(toolWriteTargets('/p', part('str_replace_based_edit_tool', { command: 'view', path: '/p/a' }))).toEqual([]);
+});
+
+test('tools for files name theirs in their fields or in a patch', () => {
+  const patch = '*** Begin Patch\n*** Update File: src/a.ts\n*** Move to: src/b.ts\n@@\n-x\n+y\n*** Add File: c.ts\n+z\n*** End Patch';
+  const cases: [tool: string, input: Record<string, unknown>, paths: string[]][] = [
+    ['Write', { file_path: '/p/a b.txt', content: '/p/c' }, ['a b.txt']],
+    ['mcp__fs__edit_file', { path: 'x/../y.ts' }, ['y.ts']],
+    ['apply_patch', { input: patch }, ['src/a.ts', 'src/b.ts', 'c.ts']],
+    ['shell', { command: ['apply_patch', patch] }, ['src/a.ts', 'src/b.ts', 'c.ts']],
+    ['shell', { command: ['bash', '-lc', "echo 'it''s' > \"q.txt\""] }, ['q.txt']],
+    ['bash', { command: `apply_patch <<'EOF'\n${patch}\nEOF` }, ['src/a.ts', 'src/b.ts', 'c.ts']],
+    ['fileChange', { changes: [{ path: '/p/one', kind: 'add' }, { path: '/q/two' }] }, ['one']],
+    ['fileChange', { changes: { '/p/one': { type: 'add' } } }, ['one']],
+    ['patch', { diff: 'diff --git a/x.c b/x.c\n--- a/x.c\n+++ b/x.c\n@@ -1 +1 @@\n' }, ['x.c']],
+  ];
+  for (const [tool, input, paths] of cases) expect(changedPathsFromTool('/p', part(tool, input))).toEqual(paths);
+  expect(changedPathsFromTool('/p', part('Write', { file_path: '/p/a' }, 'running'))).toEqual([]);
+  // Some versions of `sed` take the suffix as a word of its own.
+  expect(toolWriteTargets('/p', part('bash', { command: "sed -i '' 's|a|b|' web/a.txt" }))).toEqual(['web/a.txt']);
+});
+
+test('a path belongs to the project by its text', () => {
+  const cases: [string, string | undefined][] = [
+    ['/p', undefined], ['.', undefined], [' ', undefined], ['..', undefined], ['../x', undefined], ['/pq/x', undefined], ['a\0b', undefined], ['..cache', '..cache'], ['/p/./a//b', 'a/b'],
+  ];
+  for (const [candidate, path] of cases) expect(projectRelativePath('/p', candidate)).toBe(path);
+});
+
+test('a source keeps the start of its command and names all of it', () => {
+  const command = 'x'.repeat(5000);
+  const source = fileChangeSource(part('Bash', { command }));
+  expect(source).toMatchObject({ tool: 'Bash', toolPartId: 'part', commandTruncated: true, verification: 'tool-target-and-content' });
+  expect([source?.command?.length, source?.commandHash?.length]).toEqual([4096, 64]);
+  expect(fileChangeSource(part('Bash', { command }, 'running'))).toBeUndefined();
+});
