@@ -1,0 +1,64 @@
+import type { SessionBus } from './session-bus.ts';
+
+export interface NotificationAction {
+  readonly id: string;
+  readonly label: string;
+}
+
+export interface NotificationOptions {
+  readonly title: string;
+  readonly body: string;
+  /** Buttons; a desktop may show none. */
+  readonly actions?: readonly NotificationAction[];
+  /** Called with `default` for a click on the notice itself, else with the button's id. */
+  readonly onAction?: (id: string) => void;
+  readonly silent?: boolean;
+}
+
+/** Short notices that the desktop shows beside all windows. */
+export interface Notifications {
+  /** False when the desktop shows none. */
+  show(options: NotificationOptions): Promise<boolean>;
+}
+
+const SERVICE = 'org.freedesktop.Notifications';
+const OBJECT = { destination: SERVICE, path: '/org/freedesktop/Notifications', interface: SERVICE };
+const SERVER_DECIDES = -1;
+
+/** `desktopEntry` names the program's desktop file, by which desktops group its notices. */
+export function createNotifications(sessionBus: SessionBus, { appName, desktopEntry }: { appName: string; desktopEntry: string }): Notifications {
+  const handlers = new Map<number, (id: string) => void>();
+  let watching: object | undefined;
+
+  return {
+    async show({ title, body, actions = [], onAction, silent = false }) {
+      const connection = await sessionBus.connect();
+      if (!connection) return false;
+      const { bus, dbus } = connection;
+      try {
+        const able = await bus.invoke<string[]>({ ...OBJECT, member: 'GetCapabilities' });
+        if (onAction && watching !== bus) {
+          watching = bus;
+          bus.connection.on('message', ({ type, interface: source, member, body: [id, action] = [] }) => {
+            if (type !== dbus.messageType.signal || source !== SERVICE || typeof id !== 'number') return;
+            if (member === 'ActionInvoked') handlers.get(id)?.(String(action));
+            if (member === 'NotificationClosed') handlers.delete(id);
+          });
+          await bus.addMatch(`type='signal',interface='${SERVICE}'`);
+        }
+        const buttons = able.includes('actions') && onAction ? ['default', 'Open', ...actions.flatMap(({ id, label }) => [id, label])] : [];
+        const hints = { 'desktop-entry': new dbus.Variant('s', desktopEntry), ...(silent && { 'suppress-sound': new dbus.Variant('b', true) }) };
+        const id = await bus.invoke<number>({
+          ...OBJECT, member: 'Notify', signature: 'susssasa{sv}i',
+          body: [appName, 0, '', title, able.includes('body-markup') ? escapeMarkup(body) : body, buttons, hints, SERVER_DECIDES],
+        });
+        if (onAction) handlers.set(id, onAction);
+        return true;
+      } catch {
+        return false;
+      }
+    },
+  };
+}
+
+const escapeMarkup = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
