@@ -4,13 +4,15 @@ import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { AgentEvent } from '../src/lib/types/agent-event.ts';
+import type { ClaudeCodeDriver } from '../src/main/drivers/claude-code/claude-code-driver.ts';
 import { waitFor } from './running-app.ts';
-import { ClaudeHome, type DriverUnderTest, processesOf } from './support/claude-home.ts';
+import { ClaudeHome, processesOf } from './support/claude-home.ts';
+import type { DriverUnderTest } from './support/driver-under-test.ts';
 import { ModelServer } from './support/model-server.ts';
 
 let model: ModelServer;
 let home: ClaudeHome;
-let claude: DriverUnderTest;
+let claude: DriverUnderTest<ClaudeCodeDriver>;
 let session: string;
 
 beforeAll(async () => {

@@ -1,11 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import type { AgentEvent } from '../../src/lib/types/agent-event.ts';
-import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
 import { ClaudeCodeDriver, type ClaudeProviders, type ClaudeSecrets } from '../../src/main/drivers/claude-code/claude-code-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
-import { waitFor } from '../running-app.ts';
+import { DriverUnderTest } from './driver-under-test.ts';
 
 const programs = join(import.meta.dirname, '../../node_modules/.bin');
 
@@ -23,58 +21,14 @@ export class ClaudeHome {
     };
   }
 
-  startDriver(environment: Record<string, string> = {}, providers?: ClaudeProviders, secrets?: ClaudeSecrets): DriverUnderTest {
+  startDriver(environment: Record<string, string> = {}, providers?: ClaudeProviders, secrets?: ClaudeSecrets): DriverUnderTest<ClaudeCodeDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
-    return new DriverUnderTest(new ClaudeCodeDriver(storage, providers, secrets, { ...this.environment, ...environment }), this.project);
+    const driver = new ClaudeCodeDriver(storage, providers, secrets, { ...this.environment, ...environment });
+    return new DriverUnderTest(driver, this.project, { harnessId: 'claude-code', modelId: 'claude-sonnet-4-5', permissionLevel: 'auto_review' });
   }
 
   [Symbol.dispose](): void {
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
-  }
-}
-
-/** A driver with the events it sent. */
-export class DriverUnderTest {
-  readonly driver: ClaudeCodeDriver;
-  readonly project: string;
-  readonly events: AgentEvent[] = [];
-  /** The processes the driver reported. */
-  readonly pids: number[] = [];
-
-  constructor(driver: ClaudeCodeDriver, project: string) {
-    this.driver = driver;
-    this.project = project;
-    driver.setProcessObserver({ watchProcess: (_sessionId, pid) => this.pids.push(pid) });
-    driver.onEvent((event) => this.events.push(event));
-  }
-
-  /** Sends a prompt; answers once the harness has taken it. */
-  send(sessionId: string, text: string, options: Partial<TurnSendOptions> = {}): Promise<void> {
-    this.events.length = 0;
-    return this.driver.sendPrompt(this.project, {
-      sessionId, text, attachments: [], settings: { harnessId: 'claude-code', modelId: 'claude-sonnet-4-5', permissionLevel: 'auto_review' }, ...options,
-    });
-  }
-
-  /** Runs a whole turn and answers what the agent said at its end. */
-  async ask(sessionId: string, text: string, options: Partial<TurnSendOptions> = {}): Promise<string> {
-    await this.send(sessionId, text, options);
-    await this.next('session.idle');
-    return this.answer(sessionId);
-  }
-
-  async answer(sessionId: string): Promise<string> {
-    const last = (await this.driver.loadMessages(this.project, sessionId)).at(-1);
-    return last?.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('') ?? '';
-  }
-
-  /** The first event of a kind since the last prompt, had already or yet to come. */
-  next<T extends AgentEvent['type']>(type: T): Promise<Extract<AgentEvent, { type: T }>> {
-    return waitFor(() => this.events.find((event): event is Extract<AgentEvent, { type: T }> => event.type === type));
-  }
-
-  [Symbol.dispose](): void {
-    this.driver.dispose();
   }
 }
 

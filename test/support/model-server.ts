@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord, type UnknownRecord } from '../../src/lib/validation.ts';
 import { anthropicMessages } from './model-server-anthropic.ts';
+import { openAiChat } from './model-server-openai-chat.ts';
 
 /** What the model does with one request: its fields are played in this order. */
 export interface ModelStep {
@@ -53,7 +54,7 @@ export interface ModelRequest {
   text: string;
 }
 
-const APIS: readonly ModelApi[] = [anthropicMessages];
+const APIS: readonly ModelApi[] = [anthropicMessages, openAiChat];
 const SIDE_TEXT = 'Side answer';
 const OVER = '(The script is over)';
 
