@@ -80,6 +80,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     storage,
     onChange: (...change) => threadBroadcast.broadcastThreadUpdate(...change),
     onDraftChange: (...change) => threadBroadcast.sendThreadDraftUpdated(...change),
+    onDelete: (thread) => chatEngine.units['threads-delete'].tearDownThread(thread),
     onDeleted: async (threads) => threads.forEach((thread) => threadBroadcast.broadcastThreadDeleted(thread)),
   });
   threadManager.transcripts.setTranscriptChangeListener((...thread) => threadBroadcast.broadcastThreadMessagesChanged(...thread));

@@ -44,6 +44,8 @@ interface Recorded {
   cwd: string;
   /** When it was first seen. */
   startedAt: number;
+  /** Nobody asked for the harnesses and shells at the top, but for this one. */
+  isListed?: boolean;
 }
 
 /** What one session started; the app itself has one too. */
@@ -87,9 +89,12 @@ export class AgentProcessService {
     this.readTable = options.readTable ?? (() => readProcessTable(this.platform));
   }
 
-  watchProcess(sessionId: string | undefined, pid: number | undefined, command: string, cwd: string): void {
+  /** One that is listed stands among the thread's processes itself, and not only what it starts. */
+  watchProcess(sessionId: string | undefined, pid: number | undefined, command: string, cwd: string, isListed = false): void {
     if (pid === undefined || !Number.isSafeInteger(pid) || pid <= 0) return;
-    this.familyOf(sessionId ?? APP_SCOPE).roots.set(pid, { pid, parentPid: 0, command, cwd, startedAt: Date.now() });
+    this.familyOf(sessionId ?? APP_SCOPE).roots.set(pid, { pid, parentPid: 0, command, cwd, startedAt: Date.now(), isListed });
+    const owner = isListed ? this.owners.get(sessionId ?? APP_SCOPE) : undefined;
+    if (owner) this.options.onThreadProcessesChanged?.(owner.projectId, owner.threadId);
     this.options.journal?.register(pid, command, cwd);
   }
 
@@ -100,7 +105,10 @@ export class AgentProcessService {
   /** What the thread's harnesses and shells started, oldest first. */
   async list(projectId: string, threadId: string, refresh = true): Promise<AgentProcess[]> {
     if (refresh) await this.scan();
-    const tracked = this.sessionsForThread(projectId, threadId).flatMap((sessionId) => [...this.families.get(sessionId)?.tracked.values() ?? []]);
+    const tracked = this.sessionsForThread(projectId, threadId).flatMap((sessionId) => {
+      const family = this.families.get(sessionId);
+      return family ? [...[...family.roots.values()].filter(({ isListed }) => isListed), ...family.tracked.values()] : [];
+    });
     const rows = new Map(tracked.map(({ pid, parentPid, command, startedAt }) => [pid, { pid, parentPid, command, startedAt, scope: 'thread' as const }]));
     return [...rows.values()].toSorted(byAge);
   }
@@ -114,9 +122,9 @@ export class AgentProcessService {
     });
     const ports = await this.detectPorts(owned.map(({ recorded }) => recorded.pid));
     const resources = this.processResources(owned.map(({ recorded }) => recorded.pid));
-    const rows = new Map(owned.map(({ recorded, owner }): [number, AppProcess] => [recorded.pid, {
-      ...recorded, scope: owner === undefined ? 'app' : 'thread', projectId: owner?.projectId ?? null, threadId: owner?.threadId ?? null,
-      ports: ports.get(recorded.pid) ?? [], ...resources.get(recorded.pid) ?? { cpuPercent: null, memoryBytes: null },
+    const rows = new Map(owned.map(({ recorded: { pid, parentPid, command, cwd, startedAt }, owner }): [number, AppProcess] => [pid, {
+      pid, parentPid, command, cwd, startedAt, scope: owner === undefined ? 'app' : 'thread', projectId: owner?.projectId ?? null, threadId: owner?.threadId ?? null,
+      ports: ports.get(pid) ?? [], ...resources.get(pid) ?? { cpuPercent: null, memoryBytes: null },
     }]));
     return [...rows.values()].toSorted(byAge);
   }
@@ -242,6 +250,7 @@ export class AgentProcessService {
       if (!isSameProcess(root, table.get(root.pid))) {
         roots.delete(root.pid);
         this.options.journal?.unregister(root.pid);
+        isChanged ||= root.isListed === true;
         continue;
       }
       for (const { pid, parentPid, command } of table.descendantsOf(root.pid)) {

@@ -1,22 +1,56 @@
+import { disposeEngine } from './engine-teardown.ts';
 import { EngineUnit } from './engine-unit.ts';
-import { notAvailable } from './not-available.ts';
+import { clearIdleReaper, reapIdleResources, shouldReap, syncIdleReaper } from './idle-reaper.ts';
 
 /** The engine's end at quit, and the release of what idle projects hold. */
 export class ChatEngineLifecycleShutdown extends EngineUnit {
-  async dispose(): Promise<void> {
-    throw notAvailable('Stopping the conversation engine');
+  /** Once, and the engine is not used after it. */
+  dispose(): Promise<void> {
+    return disposeEngine(this.host);
   }
 
-  /** Never rejects. */
+  /** Ends every session at work, because the user agreed to close the app over it. Never rejects. */
   async terminateActiveConnections(): Promise<void> {
-    throw notAvailable('Closing the connections of harnesses');
+    const { sessionRegistry, sessionStatuses, state, log } = this.host;
+    await Promise.all([...sessionRegistry.values()].map(async ({ sessionId, driverId, accountId, projectPath }) => {
+      const status = sessionStatuses.get(sessionId)?.state;
+      if (status !== 'working' && status !== 'waiting') return;
+      const driver = this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId);
+      if (!driver) return;
+      // Otherwise the end of the turn would be taken for a failure, and the turn sent again.
+      state.userAbortedSessions.add(sessionId);
+      try {
+        if (driver.terminate) await driver.terminate(projectPath, sessionId);
+        else await driver.abort(projectPath, sessionId);
+      } catch (error) {
+        log.dev('Forced-close termination of a harness session failed:', error);
+      }
+    }));
   }
 
-  /** Never rejects. */
+  /** Before an update is installed, whatever comes of it. Never rejects. */
   async terminateActiveWork(): Promise<void> {
-    throw notAvailable('Stopping the work of harnesses');
+    try {
+      await this.host.terminateActiveConnections();
+    } catch (error) {
+      this.host.log.error('Could not stop active sessions before a forced install', error);
+    }
   }
 
-  /** After every registration of a session. */
-  syncIdleReaper(): void {}
+  /** After every registration of a session, and every look at what is idle. */
+  syncIdleReaper(): void {
+    syncIdleReaper(this.host);
+  }
+
+  clearIdleReaper(): void {
+    clearIdleReaper(this.host);
+  }
+
+  shouldReap(): boolean {
+    return shouldReap(this.host);
+  }
+
+  reapIdleResources(): Promise<void> {
+    return reapIdleResources(this.host);
+  }
 }

@@ -51,7 +51,7 @@ export class ChatEnginePermissions extends EngineUnit {
     } catch (error) {
       if (settleBrowserAction) throw error;
       this.host.log.error('Permission request failed:', error);
-      const card = this.#cardOf(request, driver);
+      const card = this.cardOf(request, driver);
       if (card) this.dropPendingPermission(card);
       const answering = driver ?? this.host.units['turns-dispatch'].driverForRuntime(driverId, session?.accountId);
       await answering?.replyPermission(session?.projectPath ?? '', request.id, 'reject', undefined, request.sessionId)
@@ -70,7 +70,7 @@ export class ChatEnginePermissions extends EngineUnit {
     const thread = await threadManager.getThread(session.projectId, session.threadId);
     const isStopped = state.userAbortedSessions.has(session.sessionId) || !sessionRegistry.has(session.sessionId);
     if (isStopped) return settleBrowserAction?.(false);
-    const known = this.#cardOf(request, driver);
+    const known = this.cardOf(request, driver);
     if (known && isDeepStrictEqual(known.request, { ...request, id: known.request.id, policy: known.request.policy })) {
       return this.host.broadcast({ type: 'permission.asked', sessionId: request.sessionId, permission: known.request });
     }
@@ -368,7 +368,7 @@ export class ChatEnginePermissions extends EngineUnit {
   }
 
   /** The card of a request as its harness names it. */
-  #cardOf({ id, sessionId }: PermissionRequest, driver: AgentDriver | undefined): PendingPermission | undefined {
+  cardOf({ id, sessionId }: Pick<PermissionRequest, 'id' | 'sessionId'>, driver: AgentDriver | undefined): PendingPermission | undefined {
     return [...this.host.state.pendingPermissions.values()].find((card) => (
       card.harnessRequestId === id && card.request.sessionId === sessionId && card.driver === driver
     ));

@@ -1,7 +1,11 @@
 import type { SessionRecord } from '../../../lib/types/session.ts';
-import type { TrackedProcess } from './engine-services.ts';
+import { validateEntityId } from '../../../lib/validation.ts';
+import { startAgentProcess } from './agent-process-start.ts';
+import { ORPHAN_SWEEP_INTERVAL_MS } from './engine-limits.ts';
+import type { AgentProcesses, TrackedProcess } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
+import { recordUserTerminalInput, userTerminalChangedPaths } from './terminal-edits.ts';
 
 /** The turn on whose behalf an agent works with processes. */
 export interface AgentProcessContext {
@@ -14,43 +18,106 @@ export interface AgentProcessContext {
 
 /** Processes that agents start, and what the user does in terminals meanwhile. */
 export class ChatEngineProcesses extends EngineUnit {
-  async runAgentProcessTool(_action: string, _input: Record<string, unknown>, _context: AgentProcessContext): Promise<Record<string, unknown>> {
-    throw notAvailable('Working with processes');
+  /** The tools by which an agent starts, lists and stops processes; every action that is neither a list nor a start is a stop. */
+  async runAgentProcessTool(action: string, input: Record<string, unknown>, context: AgentProcessContext): Promise<object> {
+    const { projectId, threadId } = context;
+    if (action === 'list') return { processes: await this.listProcesses(projectId, threadId) };
+    validateIds(projectId, threadId);
+    if (action === 'start') {
+      const { command, cwd, label } = input;
+      return startAgentProcess(this.host, context, {
+        command: typeof command === 'string' ? command : '',
+        ...(typeof cwd === 'string' && { cwd }), ...(typeof label === 'string' && { label }),
+      });
+    }
+    const { pid } = input;
+    if (typeof pid !== 'number' || !Number.isSafeInteger(pid) || pid <= 1) throw new TypeError('Process ID must be a positive integer greater than 1');
+    const force = input['force'] === true;
+    try {
+      await this.killProcess(projectId, threadId, pid, force);
+    } catch (error) {
+      const own = await this.listProcesses(projectId, threadId).catch(() => []);
+      const pids = own.map((each) => each.pid).join(', ') || 'none';
+      const reason = error instanceof Error ? error.message : String(error);
+      throw new Error(`${reason}. This thread can stop these pids: ${pids}. A process started outside this thread is never stopped by the app.`, { cause: error });
+    }
+    return { pid, stopped: true, force };
   }
 
-  async listProcesses(_projectId: string, _threadId: string): Promise<TrackedProcess[]> {
-    throw notAvailable('Listing processes');
+  /** Oldest first. */
+  async listProcesses(projectId: string, threadId: string): Promise<TrackedProcess[]> {
+    validateIds(projectId, threadId);
+    return await this.host.state.agentProcesses?.list(projectId, threadId) ?? [];
   }
 
-  async killProcess(_projectId: string, _threadId: string, _pid: number, _force = false): Promise<void> {
-    throw notAvailable('Stopping a process');
+  /** With all its children. */
+  async killProcess(projectId: string, threadId: string, pid: number, force = false): Promise<void> {
+    validateIds(projectId, threadId);
+    if (!Number.isSafeInteger(pid) || pid <= 0) throw new TypeError('Process ID must be a positive integer');
+    await this.#service().killProcess(projectId, threadId, pid, force);
   }
 
-  async killThreadProcesses(_projectId: string, _threadId: string): Promise<void> {
-    throw notAvailable('Stopping the processes of a thread');
+  async killThreadProcesses(projectId: string, threadId: string): Promise<void> {
+    validateIds(projectId, threadId);
+    await this.host.state.agentProcesses?.killThread(projectId, threadId);
   }
 
-  async hasActiveProcessesInScope(_projectId: string, _scopeBucketId?: string): Promise<boolean> {
-    throw notAvailable('Listing processes');
+  /** Whether something would lose its folder with the scope's; without a scope, with the project's. */
+  async hasActiveProcessesInScope(projectId: string, scopeBucketId?: string): Promise<boolean> {
+    validateEntityId(projectId, 'Project ID');
+    const { threadManager, state: { agentProcesses } } = this.host;
+    const threads = (await threadManager.listThreads(projectId)).filter((thread) => (
+      !thread.archived && (scopeBucketId === undefined || (thread.scopeBucketId ?? 'default') === scopeBucketId)
+    ));
+    for (const [index, { id }] of threads.entries()) {
+      const processes = await agentProcesses?.list(projectId, id, index === 0);
+      if (processes?.length) return true;
+    }
+    return false;
   }
 
   /** At start, before any harness runs. */
-  async reapOrphanProcesses(): Promise<{ killed: number[]; skipped: number[] }> {
-    throw notAvailable('Cleaning up processes');
+  async reapOrphanProcesses(options?: { requireOwnershipProof?: boolean }): Promise<{ killed: number[]; skipped: number[] }> {
+    return await this.host.state.agentProcesses?.reapOrphans(options) ?? { killed: [], skipped: [] };
   }
 
+  /** What another instance left when it died. The app goes on, so only what proves to be that instance's is touched. */
   async sweepOrphanedProcesses(): Promise<void> {
-    throw notAvailable('Cleaning up processes');
+    const { state, log } = this.host;
+    if (Date.now() - state.lastOrphanSweepAt < ORPHAN_SWEEP_INTERVAL_MS) return;
+    state.lastOrphanSweepAt = Date.now();
+    try {
+      const { killed } = await this.reapOrphanProcesses({ requireOwnershipProof: true });
+      if (killed.length > 0) log.info('Reaped orphaned harness processes of a sibling instance', { killed });
+    } catch (error) {
+      log.error('Orphaned harness process sweep failed:', error);
+    }
   }
 
-  trackPtyProcess(_scopeId: string | undefined, _projectId: string, _threadId: string, _pid: number, _command: string, _cwd: string): void {
-    throw notAvailable('Following a terminal');
+  /** Without a scope the process is the app's own. The user's terminals are not listed, but what runs in them is. */
+  trackPtyProcess(scopeId: string | undefined, projectId: string, threadId: string, pid: number, command: string, cwd: string, isListed = false): void {
+    const { agentProcesses } = this.host.state;
+    if (scopeId && projectId && threadId) agentProcesses?.claimSession(scopeId, projectId, threadId);
+    agentProcesses?.watchProcess(scopeId, pid, command, cwd, isListed);
   }
 
-  recordUserTerminalInput(_projectId: string, _workingDirectory: string): void {}
+  recordUserTerminalInput(projectId: string, workingDirectory: string): void {
+    recordUserTerminalInput(this.host, projectId, workingDirectory);
+  }
 
   /** Relative to the project. */
-  async userTerminalChangedPaths(_record: SessionRecord): Promise<ReadonlySet<string>> {
-    return new Set();
+  userTerminalChangedPaths(record: SessionRecord): Promise<ReadonlySet<string>> {
+    return userTerminalChangedPaths(this.host, record);
   }
+
+  #service(): AgentProcesses {
+    const { agentProcesses } = this.host.state;
+    if (!agentProcesses) throw notAvailable('Stopping a process');
+    return agentProcesses;
+  }
+}
+
+function validateIds(projectId: string, threadId: string): void {
+  validateEntityId(projectId, 'Project ID');
+  validateEntityId(threadId, 'Thread ID');
 }

@@ -18,7 +18,7 @@ export class ChatEngineQuestions extends EngineUnit {
   registerPendingQuestion(
     driverId: string, projectId: string, threadId: string, projectPath: string, request: QuestionRequest, timeoutMs: number,
   ): PendingQuestion {
-    const known = this.#cardOf(request);
+    const known = this.cardOf(request);
     if (known?.request.questions.every(({ prompt }, index) => prompt === request.questions[index]?.prompt)) return known;
     // A harness uses an id again once it has given up the question before.
     if (known) this.finalizePendingQuestion(known.request.requestId, 'dismissed');
@@ -181,7 +181,7 @@ export class ChatEngineQuestions extends EngineUnit {
   }
 
   /** Harnesses may use the same id for different requests of different sessions. */
-  #cardOf({ requestId, sessionId }: QuestionRequest): PendingQuestion | undefined {
+  cardOf({ requestId, sessionId }: Pick<QuestionRequest, 'requestId' | 'sessionId'>): PendingQuestion | undefined {
     return [...this.host.pendingQuestions.values()].find((card) => card.harnessRequestId === requestId && card.request.sessionId === sessionId);
   }
 }

@@ -3,6 +3,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { presentableMessages } from './chat-engine-message-merge.ts';
 import { EngineUnit } from './engine-unit.ts';
+import { tearDownThread } from './thread-teardown.ts';
 
 /**
  * `down` removes the message and everything after it, `up` everything up to the end of its turn, `single` the message and
@@ -26,6 +27,11 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     return presentableMessages(kept);
   }
 
+  /** Before the thread's rows are removed. Never rejects. */
+  tearDownThread(thread: Thread): Promise<void> {
+    return tearDownThread(this.host, thread);
+  }
+
   /** One step of deleting a thread. None of them may keep the thread's rows from being removed. */
   async bestEffort(step: string, work: () => Promise<unknown>): Promise<void> {
     try {
@@ -38,7 +44,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   /** The session forgets the same messages, or it is given up: the next prompt then replays the kept ones to a new one. */
   async #trimSession(thread: Thread, sessionId: string, kept: AgentMessage[]): Promise<void> {
     const { state, units, sessionRegistry, sessionStatuses, log } = this.host;
-    state.heldSteers.delete(sessionId);
+    units['turns-steer'].clearHeldSteers(sessionId);
     for (const remembered of [state.reasoningTimes, state.toolTimes, state.outboundMessageIdsBySession]) remembered.delete(sessionId);
 
     const record = sessionRegistry.get(sessionId);

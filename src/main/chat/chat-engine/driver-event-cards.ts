@@ -17,13 +17,12 @@ export function handlePermissionAsked({ host, sessionId, driverId, driver }: Eve
 /** The harness settled its own request. */
 export function handlePermissionReplied({ host, sessionId, driver }: EventSource, event: PermissionRepliedEvent): void {
   if (!driver) return showRemoteCard(host, sessionId, 'executing', event);
-  const card = host.state.pendingPermissions.get(event.requestId);
-  // Without a timer an answer is on its way already, and closes the card itself.
-  if (card?.timer) {
-    host.units.permissions.dropPendingPermission(card);
-    resumeThread(host, card);
-  }
-  host.broadcast(event);
+  const card = host.units.permissions.cardOf({ id: event.requestId, sessionId }, driver);
+  // An answer that is on its way closes the card itself.
+  if (!card || card.settling) return;
+  host.units.permissions.dropPendingPermission(card);
+  resumeThread(host, card);
+  host.broadcast({ ...event, requestId: card.request.id });
 }
 
 function resumeThread(host: ChatEngine, { session, resumeStatus }: PendingPermission): void {
@@ -38,7 +37,8 @@ export function handleQuestionAsked({ host, sessionId, driverId, driver }: Event
 
 export function handleQuestionResolved({ host, sessionId, driver }: EventSource, event: QuestionResolvedEvent): void {
   if (!driver) return showRemoteCard(host, sessionId, 'executing', event);
-  host.units.questions.finalizePendingQuestion(event.requestId, event.resolution, event.answers);
+  const card = host.units.questions.cardOf(event);
+  if (card) host.units.questions.finalizePendingQuestion(card.request.requestId, event.resolution, event.answers);
 }
 
 function showRemoteCard(

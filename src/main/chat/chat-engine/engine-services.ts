@@ -113,6 +113,8 @@ export interface TrackedProcess {
 
 /** The processes harnesses and agents start, by session. */
 export interface AgentProcesses extends ProcessObserver {
+  /** One that is listed stands among the thread's processes itself, and not only what it starts. */
+  watchProcess(sessionId: string | undefined, pid: number, command: string, cwd: string, isListed?: boolean): void;
   claimSession(sessionId: string, projectId: string, threadId: string): void;
   list(projectId: string, threadId: string, refresh?: boolean): Promise<TrackedProcess[]>;
   killProcess(projectId: string, threadId: string, pid: number, force?: boolean): Promise<void>;

@@ -16,6 +16,7 @@ import type { EngineServices } from './engine-services.ts';
 import { GenerationClock } from './generation-clock.ts';
 import type { ProviderCatalogSnapshot } from './provider-catalog-snapshot.ts';
 import { TokenUsageAttributionRecorder } from './token-attribution.ts';
+import type { UserTerminalWindow } from './terminal-edits.ts';
 import type { TurnStreamEntry } from './turn-stream-cache.ts';
 
 /** A user's steer that can still be taken back. */
@@ -154,6 +155,8 @@ export interface EngineState extends EngineServices {
   idleReaperTimer: ReturnType<typeof setInterval> | null;
   lastOrphanSweepAt: number;
   lastUserActivityAt: number;
+  /** By project and working directory. */
+  userTerminalWindows: Map<string, UserTerminalWindow>;
 }
 
 export function createEngineState(services: EngineServices): EngineState {
@@ -213,5 +216,6 @@ export function createEngineState(services: EngineServices): EngineState {
     idleReaperTimer: null,
     lastOrphanSweepAt: 0,
     lastUserActivityAt: 0,
+    userTerminalWindows: new Map(),
   };
 }
