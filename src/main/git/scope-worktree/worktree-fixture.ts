@@ -1,0 +1,68 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Project } from '../../../lib/types/project.ts';
+import type { ScopeTarget, SetupCommandSpec } from '../../../lib/types/scope.ts';
+import type { WorktreeProgressEvent } from '../../../lib/types/scope-worktree.ts';
+import { testDatabase } from '../../database/test-database.ts';
+import { ScopeManager } from '../../engines/scope-manager.ts';
+import { ScopeWorktreeService } from './scope-worktree-service.ts';
+import type { ScopeWorktreeOptions } from './scope-worktree-service.ts';
+
+export const PROJECT: Project = {
+  id: 'p', name: 'P', path: '', source: 'local', providerId: '', workflowId: 'default', threadLimit: 70, changeTrackingMode: 'git', createdAt: 1, updatedAt: 1,
+};
+
+/** For tests: a repository with two commits, and a bare one as its remote, which holds a pull request's head. */
+export async function worktreeFixture(options: ScopeWorktreeOptions = {}) {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'worktrees-')));
+  const repo = join(folder, 'repo');
+  process.env['RERORUV_CONFIG_ROOT'] = join(folder, 'config');
+  mkdirSync(repo);
+  const git = (cwd: string, ...args: string[]): string => execFileSync('git', args, { cwd, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }).trim();
+  const commit = (cwd: string, file: string, text: string): string => {
+    writeFileSync(join(cwd, file), text);
+    git(cwd, 'add', '--', file);
+    git(cwd, 'commit', '-qm', `${file}: ${text}`);
+    return git(cwd, 'rev-parse', 'HEAD');
+  };
+  git(repo, 'init', '-qb', 'main');
+  git(repo, 'config', 'user.name', 'Test');
+  git(repo, 'config', 'user.email', 'test@example.invalid');
+  commit(repo, 'a.txt', 'one');
+  git(repo, 'checkout', '-qb', 'contribution');
+  const pullRequestHead = commit(repo, 'pr.txt', 'from a fork');
+  git(folder, 'init', '-q', '--bare', 'remote.git');
+  git(repo, 'remote', 'add', 'origin', join(folder, 'remote.git'));
+  git(repo, 'push', '-q', 'origin', 'main', 'contribution:refs/pull/7/head');
+  git(repo, 'checkout', '-q', 'main');
+  git(repo, 'branch', '-qD', 'contribution');
+
+  const database = await testDatabase();
+  const scopes = new ScopeManager(database);
+  const project = { ...PROJECT, path: repo };
+  const projects = { getProject: async (id: string) => id === project.id ? project : undefined };
+  const service = new ScopeWorktreeService(scopes, projects, options);
+  const newScope = (name = 'Scope'): ScopeTarget => ({ projectId: 'p', scopeBucketId: scopes.createBucket('p', { name }).bucket.id });
+  const create = async (title: string, setupCommands?: SetupCommandSpec[]) => {
+    const target = newScope(title);
+    const root = await service.createManagedWorktree(target, { title, runSetup: setupCommands !== undefined, environmentMode: 'copy', ...(setupCommands && { setupCommands }) });
+    return { target, root, path: join(folder, 'config/projects/p/scope', root.directoryName) };
+  };
+  return {
+    folder, repo, git, commit, pullRequestHead, database, scopes, project, projects, service, newScope, create,
+    scopeFolder: join(folder, 'config/projects/p/scope'),
+    rootOf: ({ scopeBucketId }: ScopeTarget) => scopes.getBoard('p').buckets.find(({ id }) => id === scopeBucketId)?.root,
+    async [Symbol.asyncDispose]() {
+      await database.close();
+      delete process.env['RERORUV_CONFIG_ROOT'];
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+export function recorder(): { stages: string[]; progress: (event: WorktreeProgressEvent) => void } {
+  const stages: string[] = [];
+  return { stages, progress: ({ stage, detail }) => void stages.push(detail === undefined ? stage : `${stage} ${detail}`) };
+}

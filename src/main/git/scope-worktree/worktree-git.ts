@@ -1,0 +1,113 @@
+import { resolve } from 'node:path';
+import type { WorktreeRegistration } from '../../../lib/types/scope.ts';
+import { runExecutable } from './run-executable.ts';
+
+/** Creating, moving, removing, merging and fetching. */
+export const LONG_GIT_TIMEOUT_MS = 120_000;
+const GIT_TIMEOUT_MS = 60_000;
+const COMMIT = /^[0-9a-f]{7,64}$/i;
+const BRANCH_PREFIX = 'refs/heads/';
+const gitExecutable = 'git';
+
+export interface GitOptions {
+  cwd: string;
+  timeoutMs?: number;
+}
+
+/** What git printed; fails when git does, in words for the user. */
+export async function runGitChecked(args: readonly string[], { cwd, timeoutMs = GIT_TIMEOUT_MS }: GitOptions): Promise<string> {
+  const { stdout, stderr, exitCode, timedOut } = await runExecutable(gitExecutable, args, cwd, timeoutMs);
+  if (timedOut) throw new Error(`git command timed out: git ${args[0]}`);
+  if (exitCode === 0) return stdout;
+  const detail = stdout.trim() || stderr.trim();
+  throw new Error(`git ${args[0]} failed with exit code ${exitCode}${detail && `: ${detail}`}`);
+}
+
+/** The same for questions, whose callers know what a failure means. */
+export function runGit(args: readonly string[], options: GitOptions): Promise<string> {
+  return runGitChecked(args, options);
+}
+
+/** Reads `git worktree list --porcelain -z`. */
+export function parseWorktreePorcelain(output: string): { entries: WorktreeRegistration[] } {
+  const entries: WorktreeRegistration[] = [];
+  let open: WorktreeRegistration | undefined;
+  for (const field of output.split('\0')) {
+    if (field === '') {
+      open = undefined;
+      continue;
+    }
+    if (!open) entries.push(open = { path: '', bare: false, detached: false, locked: false, prunable: false });
+    if (field === 'bare' || field === 'detached') open[field] = true;
+    // A reason may follow both.
+    else if (field.startsWith('prunable')) open.prunable = true;
+    else if (field.startsWith('locked')) open.locked = true;
+    else if (field.startsWith('worktree ')) open.path = field.slice(9);
+    else if (field.startsWith('branch ')) open.head = field.slice(7);
+  }
+  return { entries };
+}
+
+/** The repository's main checkout comes first. */
+export async function listWorktrees(repoPath: string): Promise<WorktreeRegistration[]> {
+  const { entries } = parseWorktreePorcelain(await runGit(['worktree', 'list', '--porcelain', '-z'], { cwd: repoPath }));
+  // Git writes every path with forward slashes.
+  return entries.map((entry) => ({ ...entry, path: resolve(entry.path) }));
+}
+
+export function branchNameOf(head: string): string {
+  return head.startsWith(BRANCH_PREFIX) ? head.slice(BRANCH_PREFIX.length) : head;
+}
+
+export function refOf(branch: string): string {
+  return BRANCH_PREFIX + branch;
+}
+
+export async function isGitRepository(path: string): Promise<boolean> {
+  return runGit(['rev-parse', '--is-inside-work-tree'], { cwd: path }).then((answer) => answer.trim() === 'true', () => false);
+}
+
+export async function hasTrackedSubmodules(repoPath: string): Promise<boolean> {
+  const paths = runGit(['config', '--blob', ':.gitmodules', '--get-regexp', String.raw`^submodule\..*\.path$`], { cwd: repoPath });
+  // Git fails without such a file, too.
+  return paths.then((output) => output !== '', () => false);
+}
+
+export async function resolveRepositoryRoot(repoPath: string): Promise<string> {
+  return resolve((await runGit(['rev-parse', '--show-toplevel'], { cwd: repoPath })).replace(/\r?\n$/, ''));
+}
+
+export async function readCurrentCheckout(repoPath: string): Promise<{ branch: string; commit: string }> {
+  const branch = (await runGit(['rev-parse', '--abbrev-ref', 'HEAD'], { cwd: repoPath })).trim();
+  if (branch === 'HEAD') throw new Error('Managed worktrees require a named current branch (detached HEAD)');
+  return { branch, commit: (await runGit(['rev-parse', 'HEAD'], { cwd: repoPath })).trim() };
+}
+
+/** The commit of a branch, named in short or by its full ref. */
+export async function readBranchCommit(repoPath: string, branch: string): Promise<string> {
+  const ref = branch.startsWith('refs/') ? branch : refOf(branch);
+  const commit = await readCommit(repoPath, ref);
+  if (commit === undefined) throw new Error(`Source branch does not exist: ${branch}`);
+  return commit;
+}
+
+export async function readCommit(repoPath: string, ref: string): Promise<string | undefined> {
+  const answer = await runGit(['rev-parse', '--verify', `${ref}^{commit}`], { cwd: repoPath }).catch(() => '');
+  return asCommit(answer);
+}
+
+export function asCommit(answer: string): string | undefined {
+  const commit = answer.trim();
+  return COMMIT.test(commit) ? commit : undefined;
+}
+
+/** Deletes a branch that still stands where it was made and that no checkout is on; commits are never lost with it. */
+export async function deleteUnusedBranch(repoPath: string, branch: string, commit: string): Promise<void> {
+  const worktrees = await listWorktrees(repoPath);
+  if (worktrees.some(({ head }) => head === refOf(branch)) || await readCommit(repoPath, refOf(branch)) !== commit) return;
+  await runGit(['update-ref', '-d', refOf(branch), commit], { cwd: repoPath });
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
