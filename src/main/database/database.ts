@@ -8,7 +8,7 @@ import { getConfigRoot } from '../storage/config-files.ts';
 import { Logger } from '../system/logger.ts';
 import type { Log } from '../system/logger.ts';
 import { reconcileLegacyContextUsageCosts } from './context-cost-repair.ts';
-import { DatabaseConnection, errorText } from './database-connection.ts';
+import { DatabaseConnection, errorText, MEMORY_PATH } from './database-connection.ts';
 import { DatabaseMaintenance } from './database-maintenance.ts';
 import type { RestoreResult, SizeTelemetry } from './database-maintenance.ts';
 import { DatabaseAsyncReads, DatabaseQueries } from './database-reads.ts';
@@ -98,6 +98,11 @@ export class Database implements StatementExecutor {
 
   isOpen(): boolean {
     return this.#connection.isOpen();
+  }
+
+  /** For threads with a connection of their own; nothing for a database in memory. */
+  filePath(): string | undefined {
+    return this.#path === MEMORY_PATH ? undefined : this.#path;
   }
 
   run(sql: string, ...params: SqlValue[]): void {

@@ -76,6 +76,15 @@ export function isBinary(content: Uint8Array): boolean {
   return content.subarray(0, BINARY_PROBE_BYTES).includes(0);
 }
 
+export function diffFingerprints(before: ProjectFingerprint, after: ProjectFingerprint): string[] {
+  if (before.projectRoot !== after.projectRoot) throw new CheckpointSafetyError('Cannot compare fingerprints from different project roots');
+  if (before.files === after.files) return [];
+  const changed: string[] = [];
+  for (const [path, stamp] of before.files) if (after.files.get(path) !== stamp) changed.push(path);
+  for (const path of after.files.keys()) if (!before.files.has(path)) changed.push(path);
+  return changed.toSorted(comparePaths);
+}
+
 /** Captures the files of one folder, compares captures, and puts chosen files back. */
 export class ChangeTrackingService {
   readonly #blobs: CheckpointBlobStore;
@@ -142,11 +151,7 @@ export class ChangeTrackingService {
 
   /** The paths that were created, changed or deleted between two scans. */
   diffFingerprints(before: ProjectFingerprint, after: ProjectFingerprint): string[] {
-    if (before.projectRoot !== after.projectRoot) throw new CheckpointSafetyError('Cannot compare fingerprints from different project roots');
-    const changed: string[] = [];
-    for (const [path, stamp] of before.files) if (after.files.get(path) !== stamp) changed.push(path);
-    for (const path of after.files.keys()) if (!before.files.has(path)) changed.push(path);
-    return changed.toSorted(comparePaths);
+    return diffFingerprints(before, after);
   }
 
   /** One file as it is now, also when it is ignored; nothing when it is gone, a link or too large. */

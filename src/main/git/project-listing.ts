@@ -114,10 +114,11 @@ export async function listGitFiles(projectRoot: string, { repositoryRoot, exclud
   };
   const isWanted = (path: string) => path !== '' && !hasExcludedSegment(path, excludedNames);
 
+  // The project's folder may hold pattern characters.
   const [files, status] = await Promise.all([
-    runGit(['-C', repositoryRoot, 'ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', place || '.'], maxBytes),
+    runGit(['--literal-pathspecs', '-C', repositoryRoot, 'ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', place || '.'], maxBytes),
     withUncovered
-      ? runGit(['-C', repositoryRoot, 'status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching', '--', place || '.'], maxBytes)
+      ? runGit(['--literal-pathspecs', '-C', repositoryRoot, 'status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching', '--', place || '.'], maxBytes)
       : '',
   ]);
   const ignored = status.split('\0').filter(item => item.startsWith('!! ')).map(item => item.slice(3));
@@ -132,11 +133,8 @@ export function hasExcludedSegment(path: string, names: ReadonlySet<string>): bo
 
 /** Git's standard output. Fails with what git says. */
 export async function runGit(args: readonly string[], maxBytes = GIT_OUTPUT_BYTES): Promise<string> {
-  const env = {
-    ...await buildProcessEnvironmentAsync(),
-    // A project's folder may hold pattern characters, and the user's own git commands must not wait for ours.
-    GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '0',
-  };
+  // The user's own git commands must not wait for ours.
+  const env = { ...await buildProcessEnvironmentAsync(), GIT_OPTIONAL_LOCKS: '0' };
   const { end, code, stdout, stderr, error } = await runProgram('git', args, { env, timeoutMs: GIT_TIMEOUT_MS, maxBytes });
   if (end === 'exit' && code === 0) return stdout.toString('utf8');
   throw new Error(stderr.toString('utf8').trim() || (error?.message ?? `git ended with ${code ?? end}`));

@@ -2,131 +2,186 @@ import { SingleFlight } from '../../../lib/single-flight.ts';
 import type {
   CheckpointFileDiff, CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint, TurnCheckpointSummary,
 } from '../../../lib/types/checkpoint.ts';
+import type { StatementExecutor } from '../../../lib/types/database.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
 import type { CompleteTurnOptions, TurnCheckpoints } from '../../chat/chat-engine/engine-services.ts';
-import { pruneUnusedBlobs } from './checkpoint-maintenance.ts';
-import { getFileDiff, getLiveFileDiff, redoPaths, rollback, rollbackPaths } from './checkpoint-rollback.ts';
+import { diffFingerprints } from '../../git/change-tracking-service.ts';
+import { Logger } from '../../system/logger.ts';
+import type { Log } from '../../system/logger.ts';
+import { CheckpointConnection } from './checkpoint-connection.ts';
+import { performOperation } from './checkpoint-operations.ts';
+import type { AnswerOf, ArgumentsOf, CheckpointOperation } from './checkpoint-operations.ts';
 import { CheckpointStore } from './checkpoint-store.ts';
-import { assertId } from './checkpoint-summary.ts';
-import { maintainOnLaunch } from './launch-maintenance.ts';
+import type { CheckpointDatabase } from './checkpoint-store.ts';
+import { CheckpointThread } from './checkpoint-thread.ts';
+import { FingerprintReader } from './fingerprint-delta.ts';
 import { latestSummary, listSummaries } from './summary-reads.ts';
-import { changedPathsSince, completeTurn, runningTurnEvidence } from './turn-completion.ts';
-import {
-  beginTurn, markActive, markFailed, rebindActiveSource, reopenTurn, settleAbandonedActiveCheckpoints, settleOrphanedThreadCheckpoints,
-} from './turn-lifecycle.ts';
+import { settleAbandonedActiveCheckpoints } from './turn-lifecycle.ts';
 import type { SettleOptions } from './turn-lifecycle.ts';
 
 const BLOB_PRUNE_COALESCE_MS = 60_000;
 
-/** The file state around every turn of every project. */
-export class CheckpointManager extends CheckpointStore implements TurnCheckpoints {
-  readonly #blobPrunes = new SingleFlight<number>();
-  readonly #blobsPrunedAt = new Map<string, number>();
+/**
+ * The file state around every turn of every project. What grows with a project happens on a thread of its own; only with a
+ * database in memory, which has no other connection, everything happens here.
+ */
+export class CheckpointManager implements TurnCheckpoints {
+  readonly #store: CheckpointStore;
+  readonly #thread: CheckpointThread | undefined;
+  readonly #prunes = new SingleFlight<number>();
+  readonly #prunedAt = new Map<string, number>();
+  readonly #fingerprints = new FingerprintReader((...args) => this.#run('fingerprintSince', ...args));
 
-  async fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint> {
-    assertId(projectId);
-    return this.tracker(projectId).fingerprint(projectPath, options);
+  constructor(database: CheckpointDatabase & StatementExecutor & { filePath(): string | undefined }, log: Log = Logger) {
+    const path = database.filePath();
+    this.#store = new CheckpointStore(path === undefined ? new CheckpointConnection(database) : database, log);
+    this.#thread = path === undefined ? undefined : new CheckpointThread(path, log);
   }
 
-  diffFingerprints(projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[] {
-    return this.tracker(projectId).diffFingerprints(before, after);
+  /** Once no turn begins any more. */
+  async dispose(): Promise<void> {
+    await this.#thread?.dispose();
   }
+
+  async #run<K extends CheckpointOperation>(operation: K, ...args: ArgumentsOf<K>): Promise<AnswerOf<K>> {
+    // The other end answers what the operation does.
+    return await (this.#thread?.run({ operation, args }) ?? performOperation(this.#store, { operation, args })) as AnswerOf<K>;
+  }
+
+  // The life of a turn. The records hold the files of their changes, not of the whole project.
 
   beginTurn(projectId: string, threadId: string, projectPath: string, label: string, includeGitMetadata: boolean, sourceMessageId?: string): Promise<TurnCheckpoint> {
-    return beginTurn(this, { projectId, threadId, projectPath, label, includeGitMetadata, ...(sourceMessageId !== undefined && { sourceMessageId }) });
+    return this.#run('beginTurn', { projectId, threadId, projectPath, label, includeGitMetadata, ...(sourceMessageId !== undefined && { sourceMessageId }) });
   }
 
   completeTurn(
     projectId: string, threadId: string, turnId: string, projectPath: string, status: 'completed' | 'failed' | 'interrupted',
     failure?: string, options?: CompleteTurnOptions, stopReason?: CheckpointStopReason,
   ): Promise<TurnCheckpoint> {
-    return completeTurn(this, { projectId, threadId, turnId, projectPath, status, failure, options, stopReason });
+    return this.#run('completeTurn', { projectId, threadId, turnId, projectPath, status, failure, options, stopReason });
   }
 
   markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint> {
-    return markFailed(this, projectId, threadId, turnId, failure);
+    return this.#run('markFailed', projectId, threadId, turnId, failure);
   }
 
   markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
-    return markActive(this, projectId, threadId, 'crash');
+    return this.#run('markActive', projectId, threadId, 'crash');
   }
 
-  markActiveUserStopped(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
-    return markActive(this, projectId, threadId, 'user-stop');
+  /** With what tells the turn's changes from others, when the caller knows it. */
+  markActiveUserStopped(projectId: string, threadId: string, options?: CompleteTurnOptions): Promise<TurnCheckpoint | null> {
+    return this.#run('markActive', projectId, threadId, 'user-stop', options);
   }
 
   markActiveStopped(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
-    return markActive(this, projectId, threadId, 'app-closed');
+    return this.#run('markActive', projectId, threadId, 'app-closed');
   }
 
   markActiveCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
-    return markActive(this, projectId, threadId, 'completed');
+    return this.#run('markActive', projectId, threadId, 'completed');
   }
 
   reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null> {
-    return reopenTurn(this, projectId, threadId, maxAgeMs);
+    return this.#run('reopenTurn', projectId, threadId, maxAgeMs);
   }
 
   rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void> {
-    return rebindActiveSource(this, projectId, threadId, sourceMessageId);
+    return this.#run('rebindActiveSource', projectId, threadId, sourceMessageId);
   }
 
+  /** Closes old turns whose process is gone; every other process counts as gone unless it is named alive. */
   settleAbandonedActiveCheckpoints(options?: SettleOptions): Promise<number> {
-    return settleAbandonedActiveCheckpoints(this, options);
+    return settleAbandonedActiveCheckpoints(this.#store, options);
   }
 
   settleOrphanedThreadCheckpoints(projectId: string, threadId: string): Promise<number> {
-    return settleOrphanedThreadCheckpoints(this, projectId, threadId);
+    return this.#run('settleOrphanedThreadCheckpoints', projectId, threadId);
   }
 
-  /** Once per start, behind the first window. Answers how many records shrank. */
-  maintainOnLaunch(): Promise<number> {
-    return maintainOnLaunch(this);
+  // Undo, redo and what pages show
+
+  rollback(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint> {
+    return this.#run('rollback', projectId, threadId, turnId);
   }
+
+  rollbackPaths(projectId: string, threadId: string, turnId: string, paths: readonly string[]): Promise<TurnCheckpoint> {
+    return this.#run('rollbackPaths', projectId, threadId, turnId, paths);
+  }
+
+  redoPaths(projectId: string, threadId: string, turnId: string, paths: readonly string[]): Promise<TurnCheckpoint> {
+    return this.#run('redoPaths', projectId, threadId, turnId, paths);
+  }
+
+  getFileDiff(projectId: string, threadId: string, turnId: string, path: string): Promise<CheckpointFileDiff> {
+    return this.#run('getFileDiff', projectId, threadId, turnId, path);
+  }
+
+  getLiveFileDiff(projectId: string, threadId: string, turnId: string, path: string): Promise<CheckpointFileDiff> {
+    return this.#run('getLiveFileDiff', projectId, threadId, turnId, path);
+  }
+
+  listSummaries(projectId: string, threadId: string, limit?: number): Promise<TurnCheckpointSummary[]> {
+    return listSummaries(this.#store, projectId, threadId, limit);
+  }
+
+  latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null> {
+    return latestSummary(this.#store, projectId, threadId);
+  }
+
+  // Reads of the chat engine
+
+  /** With the files of the given paths as the turn found them, or with every file of the project. */
+  getActive(projectId: string, threadId: string, paths?: readonly string[]): Promise<TurnCheckpoint | null> {
+    return this.#run('getActive', projectId, threadId, paths);
+  }
+
+  getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    return this.#run('getLatestCompleted', projectId, threadId);
+  }
+
+  list(projectId: string, threadId: string): Promise<TurnCheckpoint[]> {
+    return this.#run('list', projectId, threadId);
+  }
+
+  activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null> {
+    return this.#store.activeTurnOwnerPid(projectId, threadId);
+  }
+
+  activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>> {
+    return this.#store.activeTurnThreadIds(projectId);
+  }
+
+  transcriptWriteEvidence(projectId: string, threadId: string, projectPath: string): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
+    return this.#run('runningTurnEvidence', projectId, threadId, projectPath);
+  }
+
+  changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]> {
+    return this.#run('changedPathsSince', projectId, projectPath, before);
+  }
+
+  fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint> {
+    return this.#fingerprints.read(projectId, projectPath, options);
+  }
+
+  diffFingerprints(_projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[] {
+    return diffFingerprints(before, after);
+  }
+
+  // Upkeep
 
   /** Asked for whenever checkpoints go; a project is looked through once a minute at most. */
   pruneUnusedBlobs(projectId: string): Promise<number> {
-    if (Date.now() - (this.#blobsPrunedAt.get(projectId) ?? -Infinity) < BLOB_PRUNE_COALESCE_MS) return Promise.resolve(0);
-    return this.#blobPrunes.run(projectId, async () => {
-      const deleted = await pruneUnusedBlobs(this, projectId);
-      this.#blobsPrunedAt.set(projectId, Date.now());
+    if (Date.now() - (this.#prunedAt.get(projectId) ?? -Infinity) < BLOB_PRUNE_COALESCE_MS) return Promise.resolve(0);
+    return this.#prunes.run(projectId, async () => {
+      const deleted = await this.#run('pruneUnusedBlobs', projectId);
+      this.#prunedAt.set(projectId, Date.now());
       return deleted;
     });
   }
 
-  transcriptWriteEvidence(projectId: string, threadId: string, projectPath: string): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
-    return runningTurnEvidence(this, projectId, threadId, projectPath);
-  }
-
-  rollback(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint> {
-    return rollback(this, projectId, threadId, turnId);
-  }
-
-  rollbackPaths(projectId: string, threadId: string, turnId: string, paths: readonly string[]): Promise<TurnCheckpoint> {
-    return rollbackPaths(this, projectId, threadId, turnId, paths);
-  }
-
-  redoPaths(projectId: string, threadId: string, turnId: string, paths: readonly string[]): Promise<TurnCheckpoint> {
-    return redoPaths(this, projectId, threadId, turnId, paths);
-  }
-
-  getFileDiff(projectId: string, threadId: string, turnId: string, path: string): Promise<CheckpointFileDiff> {
-    return getFileDiff(this, projectId, threadId, turnId, path);
-  }
-
-  getLiveFileDiff(projectId: string, threadId: string, turnId: string, path: string): Promise<CheckpointFileDiff> {
-    return getLiveFileDiff(this, projectId, threadId, turnId, path);
-  }
-
-  listSummaries(projectId: string, threadId: string, limit?: number): Promise<TurnCheckpointSummary[]> {
-    return listSummaries(this, projectId, threadId, limit);
-  }
-
-  latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null> {
-    return latestSummary(this, projectId, threadId);
-  }
-
-  changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]> {
-    return changedPathsSince(this, projectId, projectPath, before);
+  /** Once per start, behind the first window. Answers how many records shrank, which leaves free pages in the database. */
+  maintainOnLaunch(): Promise<number> {
+    return this.#run('maintainOnLaunch');
   }
 }

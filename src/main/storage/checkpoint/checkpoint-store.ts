@@ -9,6 +9,7 @@ import type { Log } from '../../system/logger.ts';
 import { StorageCheckpointBlobStore } from './checkpoint-blob-store.ts';
 import { compactCheckpoint } from './checkpoint-record.ts';
 import { assertId, parseCheckpoint } from './checkpoint-summary.ts';
+import type { SentScan } from './fingerprint-delta.ts';
 import { SettledTurns } from './settled-turns.ts';
 import { TurnPulse } from './turn-pulse.ts';
 import { UserRestores } from './user-restores.ts';
@@ -37,6 +38,7 @@ export const ABANDONED_CHECKPOINT_SCAN_LIMIT = 500;
 /** The stored records of turns, the ledger of those that run, and what captures the files of each project. */
 export class CheckpointStore {
   readonly settled = new SettledTurns();
+  readonly sentScans = new Map<string, SentScan>();
   readonly userRestores = new UserRestores();
   readonly pulse = new TurnPulse((sql, params) => this.writeRow(sql, params));
   readonly log: Log;

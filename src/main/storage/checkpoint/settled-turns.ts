@@ -40,8 +40,8 @@ export class SettledTurns {
     turn.doubtfulPaths = doubtfulPaths;
   }
 
-  /** The whole of a snapshot that may have been cut to its changes. */
-  whole(snapshot: CheckpointSnapshot): CheckpointSnapshot {
-    return this.#turns.values().find(({ before }) => before.id === snapshot.id)?.before ?? snapshot;
+  /** The whole of an opening snapshot that may have been cut to its changes. */
+  opening(snapshotId: string): CheckpointSnapshot | undefined {
+    return this.#turns.values().find(({ before }) => before.id === snapshotId)?.before;
   }
 }

@@ -11,7 +11,7 @@ import { isExcludedRelativePath } from '../../git/change-tracking-service.ts';
 import { breakdownOf } from './change-breakdown.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT } from './checkpoint-store.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import { assertId, boundCheckpointFailure, comparePaths, fileAt, sourcesOfPath, uncoveredTest } from './checkpoint-summary.ts';
+import { assertId, boundCheckpointFailure, comparePaths, fileAt, parseCheckpoint, sourcesOfPath, uncoveredTest } from './checkpoint-summary.ts';
 import { calculateLineStats, captureWarning } from './line-stats.ts';
 import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from './write-targets.ts';
@@ -264,11 +264,19 @@ export async function overlappingForeignThreadIds(
   return [...new Set(rows.flatMap(({ thread_id: id }) => (typeof id === 'string' && !ownThreadIds?.has(id) ? [id] : [])))];
 }
 
+async function runningOpening(store: CheckpointStore, projectId: string, snapshotId: string): Promise<CheckpointSnapshot | undefined> {
+  const [row] = await store.queryRows<{ data: string }>(
+    `SELECT data FROM turn_checkpoints WHERE turn_id IN (SELECT turn_id FROM active_turns WHERE project_id = ?) AND json_extract(data, '$.before.id') = ?`,
+    [projectId, snapshotId], 1,
+  );
+  return row && parseCheckpoint(row.data).before;
+}
+
 /** For changes that are reported after their turn ended: what the folder has changed since the turn began. */
 export function changedPathsSince(store: CheckpointStore, projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]> {
   assertId(projectId);
   return store.withBlobLock(projectId, async () => {
-    const opening = store.settled.whole(before);
+    const opening = store.settled.opening(before.id) ?? await runningOpening(store, projectId, before.id) ?? before;
     const tracker = store.tracker(projectId);
     const now = await tracker.snapshot(projectPath, { includeGitMetadata: opening.git !== undefined, since: opening });
     return tracker.calculateChanges(opening, now).map(({ path }) => path).filter(path => !isExcludedRelativePath(path));

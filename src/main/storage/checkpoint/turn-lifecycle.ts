@@ -4,6 +4,7 @@ import type { CheckpointSnapshot, CheckpointStatus, CheckpointStopReason, TurnCh
 import type { Row } from '../../../lib/types/database.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
+import type { CompleteTurnOptions } from '../../chat/chat-engine/engine-services.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT, usablePid } from './checkpoint-store.ts';
 import { assertId, boundCheckpointFailure, diffCheckpointFiles, parseCheckpoint } from './checkpoint-summary.ts';
 import { completeTurn } from './turn-completion.ts';
@@ -130,7 +131,7 @@ const MARKS: Record<Mark, { status: 'interrupted' | 'completed'; failure?: strin
 };
 
 /** Ends the turn a thread runs, for whoever knows that its harness never will. */
-export async function markActive(store: CheckpointStore, projectId: string, threadId: string, mark: Mark): Promise<TurnCheckpoint | null> {
+export async function markActive(store: CheckpointStore, projectId: string, threadId: string, mark: Mark, options?: CompleteTurnOptions): Promise<TurnCheckpoint | null> {
   assertId(projectId);
   assertId(threadId);
   const turnId = store.ledgerRow(projectId, threadId)?.turn_id;
@@ -144,7 +145,7 @@ export async function markActive(store: CheckpointStore, projectId: string, thre
   const { status, failure, stopReason, fallback } = MARKS[mark];
   try {
     return await completeTurn(store, {
-      projectId, threadId, turnId: record.id, projectPath: record.before.projectRoot, status, failure, options: undefined, stopReason,
+      projectId, threadId, turnId: record.id, projectPath: record.before.projectRoot, status, failure, options, stopReason,
     });
   } catch (error) {
     const text = boundCheckpointFailure(`${fallback} ${error instanceof Error ? error.message : String(error)}`);
