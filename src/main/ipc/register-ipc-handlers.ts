@@ -1,3 +1,4 @@
+import { registerCheckpointHandlers } from './handlers/checkpoint-handlers.ts';
 import { registerConfigHandlers } from './handlers/config-handlers.ts';
 import { registerFileHandlers } from './handlers/file-handlers.ts';
 import { registerProjectHandlers } from './handlers/project-handlers.ts';
@@ -17,6 +18,7 @@ const HANDLER_FAMILIES = [
   registerThreadHydrationHandlers,
   registerThreadHandlers,
   registerThreadStreamHandlers,
+  registerCheckpointHandlers,
 ] as const;
 
 type Joined<Context> = (Context extends unknown ? (context: Context) => void : never) extends (context: infer All) => void ? All : never;
