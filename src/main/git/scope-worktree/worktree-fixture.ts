@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Project } from '../../../lib/types/project.ts';
 import type { ScopeTarget, SetupCommandSpec } from '../../../lib/types/scope.ts';
 import type { WorktreeProgressEvent } from '../../../lib/types/scope-worktree.ts';
-import { testDatabase } from '../../database/test-database.ts';
+import { Database } from '../../database/database.ts';
 import { ScopeManager } from '../../engines/scope-manager.ts';
 import { ScopeWorktreeService } from './scope-worktree-service.ts';
 import type { ScopeWorktreeOptions } from './scope-worktree-service.ts';
@@ -39,7 +39,9 @@ export async function worktreeFixture(options: ScopeWorktreeOptions = {}) {
   git(repo, 'checkout', '-q', 'main');
   git(repo, 'branch', '-qD', 'contribution');
 
-  const database = await testDatabase();
+  const databasePath = join(folder, 'boards.db');
+  const database = new Database(databasePath, { logger: { dev: () => {}, info: () => {}, error: () => {} } });
+  await database.init();
   const scopes = new ScopeManager(database);
   const project = { ...PROJECT, path: repo };
   const projects = { getProject: async (id: string) => id === project.id ? project : undefined };
@@ -51,7 +53,7 @@ export async function worktreeFixture(options: ScopeWorktreeOptions = {}) {
     return { target, root, path: join(folder, 'config/projects/p/scope', root.directoryName) };
   };
   return {
-    folder, repo, git, commit, pullRequestHead, database, scopes, project, projects, service, newScope, create,
+    folder, repo, git, commit, pullRequestHead, databasePath, scopes, project, projects, service, newScope, create,
     scopeFolder: join(folder, 'config/projects/p/scope'),
     rootOf: ({ scopeBucketId }: ScopeTarget) => scopes.getBoard('p').buckets.find(({ id }) => id === scopeBucketId)?.root,
     async [Symbol.asyncDispose]() {

@@ -1,0 +1,82 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { ScopeTarget } from '../../../lib/types/scope.ts';
+import type { ScopeWorktreeCreateInput } from '../../../lib/types/scope-worktree.ts';
+import { worktreeFixture } from './worktree-fixture.ts';
+
+const INPUT: ScopeWorktreeCreateInput = { title: 'Killed', runSetup: false, environmentMode: 'copy' };
+const module = (path: string) => JSON.stringify(new URL(path, import.meta.url).href);
+
+/** Runs an operation in an app of its own, which is killed as soon as the operation reaches a stage. */
+function killAt(stage: string, fixture: Awaited<ReturnType<typeof worktreeFixture>>, operation: string, target: ScopeTarget, input: unknown): void {
+  const { databasePath, project } = fixture;
+  const source = `
+    import { Database } from ${module('../../database/database.ts')};
+    import { ScopeManager } from ${module('../../engines/scope-manager.ts')};
+    import { ScopeWorktreeService } from ${module('./scope-worktree-service.ts')};
+    process.env.APP = process.pid;
+    const database = new Database(${JSON.stringify(databasePath)});
+    await database.init();
+    const service = new ScopeWorktreeService(new ScopeManager(database), { getProject: async () => (${JSON.stringify(project)}) });
+    await service.${operation}(${JSON.stringify(target)}, ${JSON.stringify(input)}, ({ stage, detail }) => {
+      if ([stage, detail].filter(Boolean).join(' ') === ${JSON.stringify(stage)}) process.kill(process.pid, 'SIGKILL');
+    });`;
+  const { signal, stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', source], { encoding: 'utf8' });
+  expect(signal, stderr).toBe('SIGKILL');
+}
+
+test('a worktree that no scope got is taken back after a crash, with its branch', async () => {
+  await using fixture = await worktreeFixture();
+  const { repo, git, service, newScope, rootOf, scopeFolder } = fixture;
+  const target = newScope();
+  killAt('persisting-association', fixture, 'createManagedWorktree', target, INPUT);
+  expect(existsSync(join(scopeFolder, 'killed/a.txt'))).toBe(true);
+  await service.recover(['p']);
+  expect([readdirSync(scopeFolder), git(repo, 'branch', '--list', 'tdl/*'), rootOf(target)]).toEqual([[], '', { kind: 'project' }]);
+
+  // Killed together with the git that fills the checkout.
+  writeFileSync(join(repo, '.git/info/attributes'), 'a.txt filter=deadly\n');
+  git(repo, 'config', 'filter.deadly.smudge', 'kill -9 $APP; kill -9 0');
+  killAt('never', fixture, 'createManagedWorktree', target, INPUT);
+  git(repo, 'config', 'filter.deadly.smudge', 'cat');
+  const note = join(scopeFolder, '.pending-killed.json');
+  await service.recover(['p']);
+  expect(existsSync(note), 'another git may still be at work').toBe(true);
+  writeFileSync(note, readFileSync(note, 'utf8').replace(/"startedAt":\d+/, '"startedAt":1'));
+  await service.recover(['p']);
+  expect([readdirSync(scopeFolder), git(repo, 'branch', '--list', 'tdl/*')]).toEqual([[], '']);
+  expect((await service.createManagedWorktree(target, INPUT)).branch).toBe('tdl/killed');
+});
+
+test('a worktree that was being adopted is back in its place after a crash', async () => {
+  await using fixture = await worktreeFixture();
+  const { folder, repo, git, service, newScope, scopeFolder } = fixture;
+  const sourcePath = join(folder, 'mine');
+  git(repo, 'worktree', 'add', '-q', '-b', 'mine', sourcePath);
+  writeFileSync(join(sourcePath, 'draft.txt'), 'unsaved');
+  killAt('persisting-association', fixture, 'adoptWorktree', newScope(), { sourcePath, runSetup: false });
+  expect(existsSync(sourcePath)).toBe(false);
+  await service.recover(['p']);
+  expect(readFileSync(join(sourcePath, 'draft.txt'), 'utf8')).toBe('unsaved');
+  expect(git(sourcePath, 'status', '--porcelain')).toBe('?? draft.txt');
+  expect(readdirSync(scopeFolder)).toEqual([]);
+});
+
+test('a setup that was cut short can be finished, and what was being erased is erased', async () => {
+  await using fixture = await worktreeFixture();
+  const { service, newScope, rootOf, scopeFolder } = fixture;
+  const target = newScope();
+  const append = (text: string) => ({ executable: process.execPath, args: ['-e', `require('fs').appendFileSync('setup.log', '${text}')`] });
+  killAt('setup 2', fixture, 'createManagedWorktree', target, { ...INPUT, runSetup: true, setupCommands: [append('1'), append('2')] });
+  expect(rootOf(target)).toMatchObject({ setup: { state: 'running' } });
+  const alive = `.temporary-i-${process.ppid}-0123abcd-1`;
+  mkdirSync(join(scopeFolder, alive));
+  mkdirSync(join(scopeFolder, '.temporary-i-999999999-0123abcd-1/src'), { recursive: true });
+  await service.recover(['p']);
+  expect(readdirSync(scopeFolder)).toEqual([alive, 'killed']);
+  expect(rootOf(target)).toMatchObject({ setup: { state: 'interrupted', commands: [], pending: [append('1'), append('2')] } });
+  await service.runSetupFromFailure(target, { runSetup: true });
+  expect(readFileSync(join(scopeFolder, 'killed/setup.log'), 'utf8')).toBe('112');
+});

@@ -1,0 +1,177 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { worktreeFixture } from './worktree-fixture.ts';
+
+const STALE = 'Confirmation token is stale; run preflight again';
+
+test('detaching takes the checkout away and keeps scope and branch, but no work that the user did not see', async () => {
+  await using fixture = await worktreeFixture();
+  const { repo, git, commit, service, create, rootOf, scopeFolder } = fixture;
+  const { target, path } = await create('Work');
+  commit(path, 'b.txt', 'two');
+  git(path, 'mv', 'a.txt', 'renamed.txt');
+  writeFileSync(join(path, 'new.txt'), 'x');
+  const preflight = await service.preflight('detach', target);
+  expect(preflight).toMatchObject({
+    action: 'detach', dirtyFiles: ['renamed.txt', 'untracked: new.txt'], unpushedCommits: 1, branchOwnedByWorktree: true, hasActiveProcesses: false,
+  });
+  expect(preflight.confirmationId).toMatch(/^[0-9a-f]{32}$/);
+
+  await expect(service.confirmDetach(target, preflight.confirmationId)).rejects.toThrow('confirm the forced detach first');
+  await expect(service.confirmDetach(target, preflight.confirmationId, true)).rejects.toThrow(STALE);
+  // The token of another action is used up as well.
+  const { confirmationId: other } = await service.preflight('delete-scope', target);
+  await expect(service.confirmDetach(target, other, true)).rejects.toThrow('Confirmation token was for delete-scope, not detach');
+  await expect(service.confirmDeleteScope(target, other, false)).rejects.toThrow(STALE);
+
+  // More work since the user looked, even in a file that was on the list.
+  for (const change of [
+    () => writeFileSync(join(path, 'new.txt'), 'much more'), () => writeFileSync(join(path, 'newer.txt'), ''), () => commit(path, 'c.txt', 'three'),
+  ]) {
+    const { confirmationId } = await service.preflight('detach', target);
+    change();
+    await expect(service.confirmDetach(target, confirmationId, true)).rejects.toThrow(STALE);
+  }
+  expect(readFileSync(join(path, 'new.txt'), 'utf8')).toBe('much more');
+
+  git(repo, 'worktree', 'lock', path);
+  await service.confirmDetach(target, (await service.preflight('detach', target)).confirmationId, true);
+  expect(rootOf(target)).toEqual({ kind: 'project' });
+  expect(readdirSync(scopeFolder)).toEqual([]);
+  expect(git(repo, 'worktree', 'list')).not.toContain('tdl/work');
+  expect(git(repo, 'show', 'tdl/work:c.txt')).toBe('three');
+});
+
+test('what git can\'t tell is never nothing to lose', async () => {
+  await using fixture = await worktreeFixture();
+  const { git, commit, service, create, rootOf } = fixture;
+  const broken = await create('Broken');
+  writeFileSync(join(broken.path, 'work.txt'), 'x');
+  rmSync(join(broken.path, '.git'));
+  const { dirtyFiles } = await service.lifecycleSnapshot(broken.target);
+  expect(dirtyFiles).toEqual([expect.stringMatching(/^uncommitted work could not be checked/)]);
+  await expect(service.confirmRemoveWorktree(broken.target, (await service.preflight('remove-worktree', broken.target)).confirmationId))
+    .rejects.toThrow('Refusing to remove a worktree with dirty or unpushed work');
+  expect(existsSync(join(broken.path, 'work.txt'))).toBe(true);
+  // The user can still decide to let it go.
+  await service.confirmRemoveWorktree(broken.target, (await service.preflight('remove-worktree', broken.target)).confirmationId, true);
+  expect(existsSync(broken.path)).toBe(false);
+  expect(rootOf(broken.target)).toBeUndefined();
+
+  const loose = await create('Loose');
+  git(loose.path, 'checkout', '-q', '--detach');
+  commit(loose.path, 'b.txt', 'on no branch');
+  expect((await service.lifecycleSnapshot(loose.target)).dirtyFiles).toEqual(['commits on no branch: 1']);
+
+  // A folder that is gone has nothing left, and its scope can go.
+  const gone = await create('Gone');
+  rmSync(gone.path, { recursive: true });
+  expect(await service.lifecycleSnapshot(gone.target)).toMatchObject({ dirtyFiles: [], unpushedCommits: 0 });
+  await service.confirmDeleteBranch(gone.target, (await service.preflight('delete-branch', gone.target)).confirmationId);
+  expect(git(fixture.repo, 'branch', '--list', 'tdl/gone')).toBe('');
+});
+
+test('a scope goes with its checkout and, if wanted, its branch; its threads are settled in between', async () => {
+  await using fixture = await worktreeFixture();
+  const { repo, git, commit, service, create, rootOf } = fixture;
+  const { target, path } = await create('Old');
+  commit(path, 'b.txt', 'two');
+  const seen: unknown[] = [];
+  await service.confirmDeleteScope(target, (await service.preflight('delete-scope', target)).confirmationId, true, async () => {
+    seen.push(existsSync(path), rootOf(target)?.kind);
+  });
+  expect(seen).toEqual([false, 'worktree']);
+  expect(rootOf(target)).toBeUndefined();
+  expect(git(repo, 'branch', '--list', 'tdl/old')).toBe('');
+
+  const one = await create('One');
+  const two = await create('Two');
+  writeFileSync(join(two.path, 'x.txt'), '');
+  const all = { projectId: 'p', scopeBucketId: 'default' };
+  const preflight = await service.preflight('delete-project-worktrees', all);
+  expect(preflight.dirtyFiles).toEqual(['Two: untracked: x.txt']);
+  await service.confirmDeleteProjectWorktrees('p', preflight.confirmationId);
+  expect([one, two].map(({ path: folder }) => existsSync(folder))).toEqual([false, false]);
+  expect((await service.health(one.target)).category).toBe('missing');
+});
+
+test('a scope is merged into the project or another scope, and conflicts remove nothing', async () => {
+  const threads: string[] = [];
+  const scopeThreads = {
+    countThreadsInScope: async () => 2,
+    deleteThreadsInScope: async () => void threads.push('deleted'),
+    moveThreadsOutOfScope: async () => void threads.push('moved'),
+  };
+  await using fixture = await worktreeFixture({ scopeThreads, activeProcesses: { hasActiveProcessesFor: () => true } });
+  const { repo, git, commit, service, create, rootOf } = fixture;
+  const project = { projectId: 'p', scopeBucketId: 'default' };
+  const done = await create('Done');
+  commit(done.path, 'b.txt', 'two');
+
+  const preflight = await service.mergePreflight(done.target, project, 'merge-move-to-default');
+  expect(preflight).toMatchObject({ sourceBranch: 'tdl/done', targetBranch: 'main', threadCount: 2, unpushedCommits: 1, hasActiveProcesses: true, dirtyFiles: [] });
+  writeFileSync(join(done.path, 'late.txt'), 'not committed');
+  await expect(service.confirmMerge(done.target, project, 'merge-move-to-default', preflight.confirmationId)).rejects.toThrow(STALE);
+  expect(existsSync(join(repo, 'b.txt'))).toBe(false);
+  rmSync(join(done.path, 'late.txt'));
+  const again = await service.mergePreflight(done.target, project, 'merge-move-to-default');
+  await expect(service.confirmMerge(done.target, project, 'merge-keep', again.confirmationId)).rejects.toThrow('does not match the requested merge');
+  await expect(service.mergePreflight(done.target, done.target, 'merge-keep')).rejects.toThrow('into itself');
+
+  const { confirmationId } = await service.mergePreflight(done.target, project, 'merge-move-to-default');
+  expect(await service.confirmMerge(done.target, project, 'merge-move-to-default', confirmationId)).toEqual({ merged: true, conflicted: [] });
+  expect(readFileSync(join(repo, 'b.txt'), 'utf8')).toBe('two');
+  expect([threads, existsSync(done.path), rootOf(done.target), git(repo, 'branch', '--list', 'tdl/done')]).toEqual([['moved'], false, undefined, '']);
+
+  const into = await create('Into');
+  const clash = await create('Clash');
+  commit(into.path, 'a.txt', 'theirs');
+  commit(clash.path, 'a.txt', 'ours');
+  const merge = await service.mergePreflight(clash.target, into.target, 'merge-delete');
+  expect(merge.targetBranch).toBe('tdl/into');
+  expect(await service.confirmMerge(clash.target, into.target, 'merge-delete', merge.confirmationId)).toEqual({ merged: false, conflicted: ['a.txt'] });
+  expect(rootOf(clash.target)?.kind).toBe('worktree');
+  expect(readFileSync(join(clash.path, 'a.txt'), 'utf8')).toBe('ours');
+  expect(threads).toEqual(['moved']);
+});
+
+test('every kind of broken checkout is told apart and repaired without losing a file', async () => {
+  await using fixture = await worktreeFixture();
+  const { folder, repo, git, commit, service, create, scopeFolder } = fixture;
+  const { target, path } = await create('Fix');
+  commit(path, 'b.txt', 'two');
+  const category = async () => (await service.health(target)).category;
+  const breakages: [string, () => void][] = [
+    ['missing', () => rmSync(path, { recursive: true })],
+    ['missing', () => git(repo, 'worktree', 'move', path, join(folder, 'elsewhere'))],
+    ['locked', () => git(repo, 'worktree', 'lock', path)],
+    ['branch-mismatch', () => git(path, 'checkout', '-qb', 'other')],
+    ['prunable', () => rmSync(join(path, '.git'))],
+    ['unregistered', () => rmSync(git(path, 'rev-parse', '--absolute-git-dir'), { recursive: true })],
+    ['path-mismatch', () => {
+      git(repo, 'worktree', 'move', path, join(folder, 'elsewhere'));
+      mkdirSync(path);
+    }],
+    ['path-mismatch', () => {
+      git(repo, 'worktree', 'move', path, join(folder, 'elsewhere'));
+      renameSync(join(folder, 'elsewhere'), path);
+    }],
+  ];
+  for (const [expected, breakIt] of breakages) {
+    writeFileSync(join(path, 'draft.txt'), 'unsaved');
+    breakIt();
+    expect(await category()).toBe(expected);
+    expect(await service.repair(target), expected).toEqual({ category: 'healthy', expectedPath: path });
+    expect(git(path, 'status', '--porcelain')).toBe(existsSync(join(path, 'draft.txt')) ? '?? draft.txt' : '');
+    expect(readFileSync(join(path, 'b.txt'), 'utf8')).toBe('two');
+    expect(git(path, 'branch', '--show-current')).toBe('tdl/fix');
+  }
+  expect(readFileSync(join(path, 'draft.txt'), 'utf8')).toBe('unsaved');
+  expect(readdirSync(scopeFolder)).toEqual(['fix']);
+
+  rmSync(path, { recursive: true });
+  git(repo, 'worktree', 'prune');
+  git(repo, 'branch', '-D', 'tdl/fix');
+  await expect(service.repair(target)).rejects.toThrow('The managed branch tdl/fix no longer exists');
+});
