@@ -1,8 +1,6 @@
 import { DBusMenu, MENU_PATH } from './dbus-menu.ts';
-import type { Unsubscribe } from './event.ts';
 import type { MenuItem } from './menu-item.ts';
 import type { BusConnection, SessionBus } from './session-bus.ts';
-import { Signal } from './signal.ts';
 
 /** Four bytes a pixel: red, green, blue, alpha. */
 export interface Picture {
@@ -29,7 +27,6 @@ export interface TrayOptions extends TrayContent {
 export interface Tray {
   /** False as long as the desktop shows no such icons; one whose panel starts later shows it then. */
   isShown(): boolean;
-  onShownChanged(listener: (shown: boolean) => void): Unsubscribe;
   update(content: Partial<TrayContent>): void;
   destroy(): void;
 }
@@ -44,8 +41,6 @@ export function createTray(sessionBus: SessionBus, options: TrayOptions): Tray {
 }
 
 class PanelIcon implements Tray {
-  readonly #shownChanged = new Signal<boolean>();
-  readonly onShownChanged = this.#shownChanged.subscribe;
   readonly #options: TrayOptions;
   #content: TrayContent;
   #menu: DBusMenu | undefined;
@@ -120,10 +115,7 @@ class PanelIcon implements Tray {
   }
 
   #setShown(shown: boolean): void {
-    const now = shown && !this.#destroyed;
-    if (this.#shown === now) return;
-    this.#shown = now;
-    this.#shownChanged.emit(now);
+    this.#shown = shown && !this.#destroyed;
   }
 
   #define({ dbus }: BusConnection): ReturnType<BusConnection['dbus']['defineInterface']> {

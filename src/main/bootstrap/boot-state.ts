@@ -1,11 +1,13 @@
 import type { AppWindow } from '../../shell/index.ts';
+import type { BackgroundLifecycleService } from './background-lifecycle-service.ts';
+import type { WorkSchedulers } from './background-work.ts';
 import type { CleanShutdownStore } from './clean-shutdown-store.ts';
 
 /**
  * The process's one record of its long-lived services and of how far start and quit have come.
  * An empty slot means that the service is not, or no longer, available; every reader lives with that.
  */
-export interface BootstrapState {
+export interface BootstrapState extends WorkSchedulers {
   /** Null before the window is made and after it is destroyed: an app parked in the background has none. */
   mainWindow: AppWindow | null;
   /** A confirmed quit has begun its teardown; never cleared. */
@@ -24,8 +26,11 @@ export interface BootstrapState {
   /** A terminal in the main window has the keyboard. */
   terminalFocused: boolean;
   cleanShutdownStore: CleanShutdownStore | null;
+  backgroundLifecycle: BackgroundLifecycleService | null;
   /** The window is being torn down to go on in the background. */
   parkingForBackground: boolean;
+  startupTelemetryReported: boolean;
+  packagedSmokeProofStarted: boolean;
 }
 
 export function createBootstrapState(): BootstrapState {
@@ -42,6 +47,14 @@ export function createBootstrapState(): BootstrapState {
     resolveFeaturesReady: null,
     terminalFocused: false,
     cleanShutdownStore: null,
+    backgroundLifecycle: null,
+    retryScheduler: null,
+    assistantScheduler: null,
+    heartbeatScheduler: null,
+    followUpService: null,
+    handoffBus: null,
     parkingForBackground: false,
+    startupTelemetryReported: false,
+    packagedSmokeProofStarted: false,
   };
 }

@@ -7,12 +7,12 @@ const WATCHDOG = `
 `;
 
 /** Kills this process after the deadline, even when its main thread is blocked for good. */
-export function startKillWatchdog(deadlineMs: number): void {
+export function startKillWatchdog(deadlineMs: number, failure: string, startFailure: string): void {
   try {
     const worker = new Worker(WATCHDOG, { eval: true, workerData: { pid: process.pid, deadlineMs } });
     worker.unref();
-    worker.on('error', (error) => Logger.error('Teardown watchdog failed', error));
+    worker.on('error', (error) => Logger.error(failure, error));
   } catch (error) {
-    Logger.error('Could not start the teardown watchdog', error);
+    Logger.error(startFailure, error);
   }
 }

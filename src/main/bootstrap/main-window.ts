@@ -1,10 +1,15 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { matchesChord } from '../../lib/key-chords.ts';
+import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { WindowInfo } from '../../lib/ipc/page-api.ts';
-import type { AppWindow, Shell } from '../../shell/index.ts';
+import type { AppWindow, PageGone, Shell } from '../../shell/index.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../system/logger.ts';
 import type { BootstrapState } from './boot-state.ts';
 import type { QuitController } from './quit.ts';
+import type { Restarts } from './restart.ts';
+import { closeChord, newTerminalChord, withheldKeys } from './window-keys.ts';
 import type { WindowStateService } from './window-state-service.ts';
 
 const DEFAULT_SIZE = { width: 1440, height: 900 };
@@ -12,29 +17,78 @@ const RENDERER_RECOVERY_WINDOW_MS = 60_000;
 const RENDERER_RECOVERY_LIMIT = 3;
 const SIGTERM_CODE = 15;
 
+export interface LostPage {
+  /** Loads it again. */
+  reopen(): void;
+  /** Reopening has not helped lately. */
+  often: boolean;
+}
+
 export interface MainWindowCollaborators {
   state: BootstrapState;
   shell: Pick<Shell, 'app' | 'windows'>;
   quit: Pick<QuitController, 'windowClosing'>;
+  restarts: Pick<Restarts, 'consumeWorkspaceRestartRequest' | 'offerWorkspaceRestart' | 'withdrawOffer'>;
   windowState: WindowStateService;
   bridge: string;
   windowInfo: Pick<WindowInfo, 'trafficLight' | 'buildEnvironment'>;
+  shippedBuild: boolean;
   isTrustedNavigation(url: string): boolean;
   openExternal(url: string): Promise<void>;
-  /** The page stopped for good; `reopen` loads it again. `often`: reopening has not helped lately. */
-  onPageLost(error: Error, page: { reopen(): void; often: boolean }): void;
+  /** The page stopped for good; the error says why. */
+  onPageLost(error: Error, page: LostPage): void;
 }
 
 /** The one window that shows the workspace. */
 export class MainWindow {
   readonly #with: MainWindowCollaborators;
   #recentStops: number[] = [];
+  #creating: Promise<AppWindow> | undefined;
 
   constructor(collaborators: MainWindowCollaborators) {
     this.#with = collaborators;
   }
 
-  async create(): Promise<AppWindow> {
+  create(): Promise<AppWindow> {
+    this.#creating ??= this.#create().finally(() => { this.#creating = undefined; });
+    return this.#creating;
+  }
+
+  /** Shows the window, made anew if there is none, in front of the others. */
+  async reveal(): Promise<AppWindow | null> {
+    const { state } = this.#with;
+    // While a failed start is being mended there is nothing to show yet.
+    if (state.quitCleanupStarted || state.startupRecovery) return null;
+    const window = state.mainWindow && !state.mainWindow.isDestroyed() ? state.mainWindow : await this.create();
+    if (window.isDestroyed()) return null;
+    if (window.isMinimized()) window.restore();
+    window.show();
+    window.focus();
+    state.backgroundLifecycle?.windowOpened();
+    return window;
+  }
+
+  /** Brings the window forward and tells its page, as soon as that can hear. */
+  async revealAndSend<Name extends EventChannel>(channel: Name, ...args: AppEvents[Name]): Promise<void> {
+    const page = (await this.reveal())?.contents;
+    if (!page) return;
+    if (!page.isLoadingMainFrame()) {
+      sendToRenderer(page, channel, ...args);
+      return;
+    }
+    const stop = page.onLoaded(() => {
+      stop();
+      sendToRenderer(page, channel, ...args);
+    });
+  }
+
+  setTerminalFocused(focused: boolean): void {
+    const { state } = this.#with;
+    state.terminalFocused = focused;
+    if (state.mainWindow && !state.mainWindow.isDestroyed()) this.#withholdKeys(state.mainWindow);
+  }
+
+  async #create(): Promise<AppWindow> {
     const { state, shell, quit, windowState, bridge, windowInfo } = this.#with;
     const { bounds, maximized } = await windowState.restore();
     const window = shell.windows.create({
@@ -46,26 +100,19 @@ export class MainWindow {
       ],
     });
     state.mainWindow = window;
+    state.terminalFocused = false;
     if (maximized) window.maximize();
     windowState.track(window);
     window.onClose((event) => quit.windowClosing(event));
     window.onClosed(() => {
-      if (state.mainWindow === window) state.mainWindow = null;
+      if (state.mainWindow !== window) return;
+      state.mainWindow = null;
+      state.backgroundLifecycle?.windowClosed();
     });
     this.#guardNavigation(window);
+    this.#takeKeys(window);
     this.#watchPage(window);
     return window;
-  }
-
-  /** Shows the window, made anew if there is none, in front of the others. */
-  async reveal(): Promise<void> {
-    const { state } = this.#with;
-    // While a failed start is being mended there is nothing to show yet.
-    if (state.quitCleanupStarted || state.startupRecovery) return;
-    const window = state.mainWindow && !state.mainWindow.isDestroyed() ? state.mainWindow : await this.create();
-    if (window.isMinimized()) window.restore();
-    window.show();
-    window.focus();
   }
 
   #guardNavigation(window: AppWindow): void {
@@ -78,24 +125,48 @@ export class MainWindow {
     window.contents.onOpenWindow((url) => void openExternal(url));
   }
 
-  #watchPage(window: AppWindow): void {
-    const { state, onPageLost } = this.#with;
-    window.contents.onGone(({ reason, exitCode }) => {
-      if (state.quitCleanupStarted) return;
-      const orderly = reason === 'clean-exit' || (reason === 'killed' && exitCode === SIGTERM_CODE);
-      if (orderly && (state.quitConfirmed || state.quitForUpdate || state.parkingForBackground || window.isDestroyed())) {
-        Logger.dev('Workspace renderer was stopped; the app is not asking for recovery', { reason, exitCode });
-        return;
-      }
-      const now = Date.now();
-      this.#recentStops = [...this.#recentStops.filter((at) => now - at <= RENDERER_RECOVERY_WINDOW_MS), now];
-      const often = this.#recentStops.length > RENDERER_RECOVERY_LIMIT;
-      if (!orderly || often) {
-        onPageLost(new Error(`Workspace renderer stopped: ${reason}`), { reopen: () => window.contents.reload(), often });
-        return;
-      }
-      Logger.info('Rebuilding the workspace renderer after an unrequested stop', { reason, exitCode, attempt: this.#recentStops.length });
-      window.contents.reload();
+  #withholdKeys(window: AppWindow): void {
+    const { state: { terminalFocused }, shippedBuild } = this.#with;
+    window.contents.withholdKeys(withheldKeys({ platform: process.platform, terminalFocused, shippedBuild }));
+  }
+
+  #takeKeys(window: AppWindow): void {
+    this.#withholdKeys(window);
+    window.contents.onKey((input) => {
+      if (input.type !== 'keyDown' || !input.withheld) return;
+      if (matchesChord(closeChord(process.platform), input)) sendToRenderer(window.contents, 'window:closeShortcut');
+      if (matchesChord(newTerminalChord(process.platform), input)) sendToRenderer(window.contents, 'window:newTerminalShortcut');
     });
+  }
+
+  #watchPage(window: AppWindow): void {
+    const { restarts } = this.#with;
+    window.contents.onGone((gone) => this.#pageGone(window, gone));
+    window.contents.onUnresponsive(() => void restarts.offerWorkspaceRestart());
+    window.contents.onResponsive(() => restarts.withdrawOffer());
+  }
+
+  #pageGone(window: AppWindow, { reason, exitCode }: PageGone): void {
+    const { state, restarts, onPageLost } = this.#with;
+    if (state.quitCleanupStarted) return;
+    restarts.withdrawOffer();
+    if (restarts.consumeWorkspaceRestartRequest(window.contents)) {
+      window.contents.reload();
+      return;
+    }
+    const orderly = reason === 'clean-exit' || (reason === 'killed' && exitCode === SIGTERM_CODE);
+    if (orderly && (state.quitConfirmed || state.quitForUpdate || state.parkingForBackground || window.isDestroyed())) {
+      Logger.dev('Workspace renderer was stopped; the app is not asking for recovery', { reason, exitCode });
+      return;
+    }
+    const now = Date.now();
+    this.#recentStops = [...this.#recentStops.filter((at) => now - at <= RENDERER_RECOVERY_WINDOW_MS), now];
+    const often = this.#recentStops.length > RENDERER_RECOVERY_LIMIT;
+    if (!orderly || often) {
+      onPageLost(new Error(`Workspace renderer stopped: ${reason}`), { reopen: () => window.contents.reload(), often });
+      return;
+    }
+    Logger.info('Rebuilding the workspace renderer after an unrequested stop', { reason, exitCode, attempt: this.#recentStops.length });
+    window.contents.reload();
   }
 }

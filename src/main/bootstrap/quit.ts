@@ -1,6 +1,7 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { App, VetoableEvent, Windows } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../system/logger.ts';
-import type { App, VetoableEvent, Windows } from '../../shell/index.ts';
 import type { ActiveThreadProject } from './active-threads.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { startKillWatchdog } from './kill-watchdog.ts';
@@ -11,19 +12,25 @@ const QUIT_FAILSAFE_MS = 15_000;
 /** How long the desktop shell may take after them; below the watchdog's deadline. */
 const TEARDOWN_GRACE_MS = 8_000;
 const TEARDOWN_KILL_MS = 11_000;
+/** In this time pages send what they have not saved yet. */
+const PAGE_GRACE_MS = 200;
 
 export interface QuitCollaborators {
   state: BootstrapState;
   app: Pick<App, 'onBeforeQuit' | 'quit' | 'exit'>;
   windows: Pick<Windows, 'all'>;
-  pipeline: ShutdownPipeline;
+  pipeline: Pick<ShutdownPipeline, 'add' | 'run'>;
   /** Projects with threads at work, most threads first. */
   activeProjects(): ActiveThreadProject[];
-  /** Whether closing the window lets the app go on in the background. */
-  shouldPark?(): boolean;
-  park?(): Promise<void>;
   /** Ends every harness session that still works; a forced close asks for it. */
-  terminateActiveConnections?(): Promise<void>;
+  terminateActiveConnections(): Promise<void>;
+  /** Work goes on there, so a quit here stops none. */
+  hasOtherLiveInstance?(): boolean;
+  /** What a quit would cut off: files that the in-app browser loads, and models that terminals load. */
+  downloads?(): unknown[];
+  localAiDownloads?(): unknown[];
+  /** The updater's side of a quit that installs. */
+  installQuit?: { pause(): void; declined(): void };
 }
 
 /** Every road out of the app: asks the pages first, then runs the shutdown pipeline, then makes sure that the process ends. */
@@ -34,6 +41,7 @@ export class QuitController {
   constructor(collaborators: QuitCollaborators) {
     this.#with = collaborators;
     collaborators.app.onBeforeQuit((event) => this.#beforeQuit(event));
+    collaborators.pipeline.add('before', 'pages', () => this.#letPagesSave());
   }
 
   /** The user's own quit command, which never parks. */
@@ -54,56 +62,73 @@ export class QuitController {
     if (state.quitConfirmed || state.quitCleanupStarted) return;
     event.preventDefault();
     const park = !state.quitForUpdate && this.#shouldPark();
-    Logger.dev('Close requested', { park });
+    Logger.dev('Close requested', { park, reason: state.backgroundLifecycle?.residencyReason() ?? null });
     this.#requestCloseConfirmation({ park });
   }
 
   /** The page agrees that the app quits; `forced` after it has asked about threads still at work. */
   async closeConfirmed(forced: boolean): Promise<void> {
-    if (forced) await this.#with.terminateActiveConnections?.();
+    try {
+      if (forced) await this.#with.terminateActiveConnections();
+    } catch (error) {
+      // The shutdown ends them all the same.
+      Logger.error('Active sessions could not be ended before the quit', error);
+    }
     this.quitWithoutAsking();
   }
 
   closeDeclined(): void {
-    this.#explicitQuit = false;
+    this.#with.installQuit?.declined();
   }
 
   #beforeQuit(event: VetoableEvent): void {
-    const { state } = this.#with;
+    const { state, installQuit } = this.#with;
+    if (state.quitTeardownStarted) return;
+    event.preventDefault();
+    // The running shutdown quits by itself; a second wish must not cut off what it still saves.
     if (state.quitCleanupStarted) return;
     if (state.startupRecovery) state.quitConfirmed = true;
-    const forUpdate = state.quitForUpdate;
+    const install = state.quitForUpdate;
+    const explicit = this.#explicitQuit;
     state.quitForUpdate = false;
-    event.preventDefault();
+    this.#explicitQuit = false;
     if (state.quitConfirmed) {
       void this.#shutDown();
-    } else if (!forUpdate && !this.#explicitQuit && this.#shouldPark()) {
+    } else if (!install && !explicit && this.#shouldPark()) {
       if (this.#hasLivePage()) this.#requestCloseConfirmation({ park: true });
     } else {
-      this.#requestCloseConfirmation({ install: forUpdate });
+      installQuit?.pause();
+      this.#requestCloseConfirmation({ install });
     }
   }
 
   #requestCloseConfirmation({ park = false, install = false }): void {
-    const { state, activeProjects } = this.#with;
+    const { state, activeProjects, hasOtherLiveInstance, downloads, localAiDownloads } = this.#with;
     if (state.quitCleanupStarted || state.quitConfirmed) return;
     if (!this.#hasLivePage()) {
       if (!park) this.quitWithoutAsking();
       return;
     }
-    const request = { projects: install || park ? [] : activeProjects(), files: [], downloads: [], localAiDownloads: [], ...(park && { park }) };
+    const asksNothing = install || park;
+    const request = {
+      projects: asksNothing || hasOtherLiveInstance?.() ? [] : activeProjects(),
+      // Only the page knows its unsaved files.
+      files: [],
+      downloads: asksNothing ? [] : downloads?.() ?? [],
+      localAiDownloads: asksNothing ? [] : localAiDownloads?.() ?? [],
+      ...(park && { park }),
+    };
     // A page that is loading or gone can't answer, and holds nothing that could be lost.
     if (!sendToRenderer(state.mainWindow?.contents, 'window:confirmClose', request) && !park) this.quitWithoutAsking();
   }
 
   async #shutDown(): Promise<void> {
-    const { state, app, windows, pipeline } = this.#with;
+    const { state, app, pipeline } = this.#with;
     state.quitCleanupStarted = true;
     state.shutdownFailsafe = setTimeout(() => {
       Logger.error('Shutdown did not finish in time   forcing exit');
       this.#exitOnPurpose();
     }, QUIT_FAILSAFE_MS);
-    for (const window of windows.all()) sendToRenderer(window.contents, 'window:beforeQuit');
     try {
       await pipeline.run();
     } catch (error) {
@@ -111,6 +136,11 @@ export class QuitController {
     }
     this.#armTeardownWatchdog();
     app.quit();
+  }
+
+  async #letPagesSave(): Promise<void> {
+    const told = this.#with.windows.all().map(({ contents }) => sendToRenderer(contents, 'window:beforeQuit'));
+    if (told.includes(true)) await pause(PAGE_GRACE_MS);
   }
 
   /** What comes now runs inside the shell and the runtime, where no code of the app could help any more. */
@@ -124,7 +154,7 @@ export class QuitController {
       this.#exitOnPurpose();
     }, TEARDOWN_GRACE_MS);
     state.shutdownFailsafe.unref();
-    startKillWatchdog(TEARDOWN_KILL_MS);
+    startKillWatchdog(TEARDOWN_KILL_MS, 'Teardown watchdog failed', 'Could not start the teardown watchdog');
   }
 
   #exitOnPurpose(): void {
@@ -133,7 +163,7 @@ export class QuitController {
   }
 
   #shouldPark(): boolean {
-    return this.#with.shouldPark?.() ?? false;
+    return this.#with.state.backgroundLifecycle?.shouldPark() ?? false;
   }
 
   #hasLivePage(): boolean {

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { External } from '../../shell/external.ts';
 import type { Ipc, Shell } from '../../shell/index.ts';
+import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { Database } from '../database/database.ts';
 import { ProjectFilesService } from '../editor/project-files-service.ts';
 import { ProjectManager } from '../engines/project-manager.ts';
@@ -40,7 +41,7 @@ import { ConversationRecovery } from './conversation-recovery.ts';
 import { createChatEngine } from './conversation-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
-import { trackStartupStep } from './startup-telemetry.ts';
+import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 
 export interface ServiceOptions {
   shell: Shell;
@@ -52,6 +53,10 @@ export interface ServiceOptions {
 
 export interface Services {
   databasePath: string;
+  database: Database;
+  storage: StorageEngine;
+  chatEngine: ChatEngine;
+  threadBroadcast: ThreadBroadcast;
   ipc: Pick<TrustedIpcMain, 'handle' | 'on'>;
   openWith: OpenWithService;
   isTrustedNavigation(url: string): boolean;
@@ -100,6 +105,8 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     state, storage, database, threadManager, chatEngine, checkpointManager, agentProcesses, pipeline, offlineMark: readLaunchOptions().offlineMark,
   });
 
+  state.retryScheduler = recovery.retryScheduler;
+
   const validator = new PrivilegedIpcValidator({
     navigationTargets: appRendererNavigationTargets({ pagesDirectory: shell.app.paths.pages, shippedBuild: !isUnpackagedLaunch() }),
     scopes: createPathScopes({ configRoot: root, projectManager, getScopeRootPath, scopeManager }),
@@ -128,7 +135,10 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
   registerIpcHandlers({
     ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, privilegedIpc: validator,
-    settingsFollowers: { windows: shell.windows, chatEngine, retryScheduler: recovery.retryScheduler },
+    settingsFollowers: {
+      windows: shell.windows, chatEngine, retryScheduler: recovery.retryScheduler,
+      get backgroundLifecycle() { return state.backgroundLifecycle ?? undefined; },
+    },
     conversations: chatEngine.units['messages-load'],
     projectManager, projectDeletion, projectFilesService, scopeManager, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
     checkpointManager, threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
@@ -145,7 +155,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   });
 
   return {
-    databasePath, ipc, openWith,
+    databasePath, database, storage, chatEngine, threadBroadcast, ipc, openWith,
     isTrustedNavigation: (url) => validator.isTrustedNavigation(url),
     async openExternal(url) {
       try {
@@ -157,7 +167,10 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     },
     activeProjects: () => getActiveThreadProjects(database),
     async openDataStores() {
-      await Promise.all([storage.initialize(), trackStartupStep('database:init', () => database.init())]);
+      await Promise.all([
+        storage.initialize().then(() => startupTelemetry.mark('storage:ready')),
+        trackStartupStep('database:init', () => database.init()).then(() => startupTelemetry.mark('database:ready')),
+      ]);
       await projectManager.ensureInboxProject();
       recovery.noteWorkLeftBehind();
     },

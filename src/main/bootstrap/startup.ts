@@ -1,44 +1,32 @@
-import { dirname, join } from 'node:path';
 import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '../../lib/brand.ts';
 import { createExternal } from '../../shell/external.ts';
-import { createShell } from '../../shell/index.ts';
+import { type AppWindow, createShell, type Shell } from '../../shell/index.ts';
 import { chooseConfigRoot, ensureDir, isUnpackagedLaunch } from '../storage/config-files.ts';
 import { LOGS_DIRECTORY } from '../system/log-paths.ts';
 import { Logger } from '../system/logger.ts';
 import { bootDataGate } from './boot-gate.ts';
-import { createBootstrapState } from './boot-state.ts';
-import { CleanShutdownStore } from './clean-shutdown-store.ts';
-import { describeLostPage, describeStoreFailure, type FatalProblem } from './fatal-problem.ts';
-import { handleFatalStartup } from './fatal-recovery.ts';
+import { type BootstrapState, createBootstrapState } from './boot-state.ts';
+import { createDesktopLife } from './desktop-life.ts';
+import { describeStoreFailure } from './fatal-problem.ts';
 import { readLaunchOptions } from './launch-options.ts';
-import { MainWindow } from './main-window.ts';
-import { QuitController } from './quit.ts';
-import { queueAppRelaunch } from './relaunch.ts';
 import { createServices, type Services } from './services.ts';
 import { ShutdownPipeline } from './shutdown.ts';
-import { WindowStateService } from './window-state-service.ts';
+import { completeStartupIfReady, startupTelemetry } from './startup-telemetry.ts';
 
 /** How long the window may wait for the page to show the restored conversation. */
 const CONVERSATION_SPLASH_BUDGET_MS = 2_500;
 
 /** From the first line of the process to a window that shows the restored conversation; everything else comes after. */
 export async function startApplication(): Promise<void> {
+  startupTelemetry.mark('process:entry');
+  startupTelemetry.startEventLoopMonitor();
   const programRoot = findProgramRoot();
-  const { root, redirect } = chooseConfigRoot();
-  await ensureDir(root);
-  Logger.initialize(join(root, LOGS_DIRECTORY));
-  if (redirect) Logger.info(redirect === 'followed' ? 'Config root redirected by RERORUV_CONFIG_ROOT' : 'RERORUV_CONFIG_ROOT ignored', { configuredRoot: root });
-
-  const profile = join(root, isUnpackagedLaunch() ? 'dev-browser-profile' : 'electron');
-  await ensureDir(profile);
-  const shell = await createShell({
-    name: APP_NAME,
-    version: readVersion(programRoot),
-    paths: { app: programRoot, profile, pages: join(programRoot, 'out/renderer') },
-    ...readLaunchOptions(),
-  });
+  const root = await openConfigRoot();
+  const shell = await openShell(root, programRoot);
   if (!await shell.app.requestSingleInstanceLock({ argv: process.argv, cwd: process.cwd() })) {
     process.stdout.write(`${APP_NAME} is already running; its window comes to the front.\n`);
     shell.app.exit(0);
@@ -47,60 +35,81 @@ export async function startApplication(): Promise<void> {
 
   const state = createBootstrapState();
   const pipeline = new ShutdownPipeline();
-  const windowState = new WindowStateService(root);
   const external = createExternal();
   const services = createServices({ shell, external, root, state, pipeline });
-  const quit = new QuitController({
-    state, pipeline, app: shell.app, windows: shell.windows, activeProjects: services.activeProjects,
-  });
-  state.cleanShutdownStore = new CleanShutdownStore(root);
-  pipeline.add('before', 'window state', () => windowState.flush());
-  pipeline.add('storage', 'log', () => Logger.flush());
-  const recover = (error: unknown, problem?: FatalProblem): Promise<void> => handleFatalStartup(error, {
-    state, dialogs: shell.dialogs, open: (url) => external.open(url), relaunch: queueAppRelaunch,
-    quit: (failed) => (failed ? shell.app.exit(1) : quit.quitWithoutAsking()),
-  }, problem);
+  const { mainWindow, quit, recover } = createDesktopLife({ shell, external, root, programRoot, state, pipeline, services });
+  const conversationReady = awaitConversation(services);
+  const reportWhenComplete = (): void => void completeStartupIfReady({ state, quit: () => quit.quitApp(), exit: (code) => shell.app.exit(code) });
 
-  const mainWindow = new MainWindow({
-    state, shell, quit, windowState,
-    bridge: join(programRoot, 'out/preload/main.js'),
-    windowInfo: {
-      trafficLight: process.platform === 'darwin' ? { present: true, side: 'left', offset: 80 } : { present: false, side: null, offset: 0 },
-      buildEnvironment: isUnpackagedLaunch() ? 'dev' : 'production',
-    },
-    isTrustedNavigation: services.isTrustedNavigation,
-    openExternal: services.openExternal,
-    onPageLost: (error, page) => void recover(error, describeLostPage(error, page)),
-  });
-
-  const conversationReady = Promise.withResolvers<void>();
-  services.ipc.handle('app:conversationReady', () => conversationReady.resolve());
-  services.ipc.handle('app:confirmClose', (_event, forced) => quit.closeConfirmed(forced === true));
-  services.ipc.handle('app:declineClose', () => quit.closeDeclined());
-  shell.app.onSecondInstance(() => void mainWindow.reveal());
-  shell.app.onBrowserLost(({ reason, recovered }) => {
-    if (recovered) Logger.error('The browser was lost and has been started again', { reason });
-    else void recover(new Error(reason));
-  });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit.quitWithoutAsking());
-
-  const opening = Promise.all([shell.app.start().then(() => mainWindow.create()), openDataStores(services)]);
-  const [window, storeFailure] = await opening;
+  const [window, storeFailure] = await Promise.all([
+    shell.app.start().then(() => mainWindow.create()).then((created) => watchFirstDocument(created, reportWhenComplete)),
+    openDataStores(services),
+  ]);
   if (storeFailure) {
     await recover(storeFailure.error, describeStoreFailure(storeFailure.error, services.databasePath));
     return;
   }
   // Only from here on can there be turns that a quit stops on purpose.
   pipeline.add('before', 'clean-shutdown marker', () => state.cleanShutdownStore?.record());
-  const painted = new Promise<void>((resolve) => window.onFirstFrame(resolve));
-  await Promise.race([conversationReady.promise, painted.then(() => pause(CONVERSATION_SPLASH_BUDGET_MS))]);
-  window.show();
-  try {
-    await services.startLateServices();
-  } catch (error) {
-    state.startupServicesFailed = true;
-    Logger.error('Post-paint service boot failed; app continues with degraded features', error);
+
+  await Promise.race([conversationReady, window.painted.then(() => pause(CONVERSATION_SPLASH_BUDGET_MS))]);
+  if (state.startupRecovery || state.quitCleanupStarted) return;
+  await mainWindow.reveal();
+  startupTelemetry.mark('window:revealed');
+  await startLateServices(state, services);
+  reportWhenComplete();
+}
+
+async function openConfigRoot(): Promise<string> {
+  const { root, redirect } = chooseConfigRoot();
+  await ensureDir(root);
+  Logger.initialize(join(root, LOGS_DIRECTORY));
+  if (redirect === 'followed') Logger.info('Config root redirected by RERORUV_CONFIG_ROOT', { configuredRoot: root });
+  if (redirect === 'ignored') {
+    const reason = 'an absolute path is required, and only an unpackaged launch or the packaged smoke harness may redirect the data root';
+    Logger.info('RERORUV_CONFIG_ROOT ignored', { configuredRoot: root, reason });
   }
+  return root;
+}
+
+/** The browser's profile lies below the configuration root: whoever deletes that leaves no trace of what was browsed. */
+async function openShell(root: string, programRoot: string): Promise<Shell> {
+  const profile = join(root, isUnpackagedLaunch() ? 'dev-browser-profile' : 'electron');
+  await ensureDir(profile);
+  return await createShell({
+    name: APP_NAME,
+    version: readVersion(programRoot),
+    paths: { app: programRoot, profile, pages: join(programRoot, 'out/renderer') },
+    ...readLaunchOptions(),
+  });
+}
+
+/** The page says when the conversation that the user left is on the screen; only the first time counts. */
+function awaitConversation({ ipc }: Services): Promise<void> {
+  const ready = Promise.withResolvers<void>();
+  ipc.handle('app:conversationReady', (_event, mountedMessages) => {
+    if (startupTelemetry.hasMarked('conversation:ready')) return;
+    startupTelemetry.mark('conversation:ready');
+    Logger.dev('Conversation ready for reveal', { mountedMessages: typeof mountedMessages === 'number' ? mountedMessages : null });
+    ready.resolve();
+  });
+  return ready.promise;
+}
+
+function watchFirstDocument(window: AppWindow, changed: () => void): { painted: Promise<void> } {
+  window.contents.onLoaded(() => {
+    startupTelemetry.mark('renderer:documentLoaded');
+    changed();
+  });
+  return {
+    painted: new Promise((resolve) => {
+      window.onFirstFrame(() => {
+        startupTelemetry.mark('window:visualReady');
+        changed();
+        resolve();
+      });
+    }),
+  };
 }
 
 async function openDataStores(services: Services): Promise<{ error: unknown } | undefined> {
@@ -114,8 +123,18 @@ async function openDataStores(services: Services): Promise<{ error: unknown } | 
   }
 }
 
-function pause(milliseconds: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, milliseconds));
+/** What fails here costs its feature, not the app. */
+async function startLateServices(state: BootstrapState, services: Services): Promise<void> {
+  try {
+    await state.backgroundLifecycle?.start();
+    await services.startLateServices();
+    state.featuresReady = true;
+  } catch (error) {
+    state.startupServicesFailed = true;
+    Logger.error('Post-paint service boot failed; app continues with degraded features', error);
+  }
+  startupTelemetry.mark('features:ready');
+  startupTelemetry.mark('workspace:ready');
 }
 
 /** The folder that holds `package.json`, `out` and `resources`, whether this runs from source or as a bundle. */

@@ -1,0 +1,64 @@
+import { type FSWatcher, watch } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '../../lib/validation.ts';
+import { ensureDir, readJson, writeJson } from '../storage/config-files.ts';
+import { Logger } from '../system/logger.ts';
+
+const ACTIVATION_TTL_MS = 60_000;
+
+/** How one instance asks another, on the same configuration root, to bring its window forward: by a file with both names. */
+export class ActivationRequests {
+  readonly #folder: string;
+  readonly #open: () => void;
+  #watcher: FSWatcher | undefined;
+
+  constructor(root: string, open: () => void) {
+    this.#folder = join(root, 'background/activation');
+    this.#open = open;
+  }
+
+  /** `changed` is called for every request that comes or goes. */
+  async watch(changed: () => void): Promise<void> {
+    try {
+      await ensureDir(this.#folder);
+      const watcher = watch(this.#folder, { persistent: false }, changed);
+      watcher.on('error', () => watcher.close());
+      this.#watcher = watcher;
+    } catch (error) {
+      Logger.dev('Activation directory unavailable (non-fatal):', error);
+    }
+  }
+
+  stop(): void {
+    this.#watcher?.close();
+  }
+
+  async send(ownerPid: number): Promise<boolean> {
+    try {
+      await ensureDir(this.#folder);
+      await writeJson(join(this.#folder, `${ownerPid}-${process.pid}.json`), { requesterPid: process.pid, createdAt: Date.now() });
+      return true;
+    } catch (error) {
+      Logger.error('Could not ask the running instance to open', error);
+      return false;
+    }
+  }
+
+  /** Opens the window when this process was asked to. Requests to others are theirs, until they are too old to mean anything. */
+  async drain(): Promise<void> {
+    const names = await readdir(this.#folder).catch(() => []);
+    for (const name of names.filter((each) => each.endsWith('.json'))) {
+      const path = join(this.#folder, name);
+      const own = name.startsWith(`${process.pid}-`);
+      if (!own && !await isExpired(path)) continue;
+      await rm(path, { force: true }).catch(() => undefined);
+      if (own) this.#open();
+    }
+  }
+}
+
+async function isExpired(path: string): Promise<boolean> {
+  const request = await readJson(path).catch(() => null);
+  return isRecord(request) && typeof request['createdAt'] === 'number' && Date.now() - request['createdAt'] > ACTIVATION_TTL_MS;
+}

@@ -1,0 +1,111 @@
+import { join } from 'node:path';
+import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
+import type { External } from '../../shell/external.ts';
+import type { Shell } from '../../shell/index.ts';
+import { createNotifications } from '../../shell/notifications.ts';
+import { SessionBus } from '../../shell/session-bus.ts';
+import { createTray } from '../../shell/tray.ts';
+import { isUnpackagedLaunch } from '../storage/config-files.ts';
+import { Logger } from '../system/logger.ts';
+import { BackgroundLifecycleService } from './background-lifecycle-service.ts';
+import { computeAttention, countWorkingThreads, hasUpcomingWork, residencyReason } from './background-work.ts';
+import type { BootstrapState } from './boot-state.ts';
+import { CleanShutdownStore } from './clean-shutdown-store.ts';
+import { describeLostPage, type FatalProblem } from './fatal-problem.ts';
+import { handleFatalStartup } from './fatal-recovery.ts';
+import { MainWindow } from './main-window.ts';
+import { QuitController } from './quit.ts';
+import { queueAppRelaunch } from './relaunch.ts';
+import { logFromPage } from './renderer-log.ts';
+import { Restarts } from './restart.ts';
+import type { Services } from './services.ts';
+import type { ShutdownPipeline } from './shutdown.ts';
+import { WindowStateService } from './window-state-service.ts';
+
+export interface DesktopLifeOptions {
+  shell: Shell;
+  external: External;
+  root: string;
+  programRoot: string;
+  state: BootstrapState;
+  pipeline: ShutdownPipeline;
+  services: Services;
+}
+
+export interface DesktopLife {
+  mainWindow: MainWindow;
+  quit: QuitController;
+  /** The app can't go on as it is; offers the person ways out. */
+  recover(error: unknown, problem?: FatalProblem): Promise<void>;
+}
+
+/** The app as a program of its desktop: its window, the ways out of it, and its life without a window. */
+export function createDesktopLife({ shell, external, root, programRoot, state, pipeline, services }: DesktopLifeOptions): DesktopLife {
+  const { app, windows, dialogs } = shell;
+  const { database, storage } = services;
+  const sessionBus = new SessionBus();
+  const windowState = new WindowStateService(root);
+  state.cleanShutdownStore = new CleanShutdownStore(root);
+
+  const quit = new QuitController({
+    state, pipeline, app, windows,
+    activeProjects: services.activeProjects,
+    terminateActiveConnections: () => services.chatEngine.terminateActiveConnections(),
+  });
+  const recover: DesktopLife['recover'] = (error, problem) => handleFatalStartup(error, {
+    state, dialogs, open: (url) => external.open(url), relaunch: queueAppRelaunch,
+    quit: (failed) => (failed ? app.exit(1) : quit.quitWithoutAsking()),
+  }, problem);
+  const restarts = new Restarts({
+    dialogs, mainWindow: () => state.mainWindow, openWindow: () => void mainWindow.reveal(),
+    relaunch: queueAppRelaunch, quitApp: () => quit.quitWithoutAsking(), exit: (code) => app.exit(code),
+  });
+  const mainWindow = new MainWindow({
+    state, shell, quit, restarts, windowState,
+    bridge: join(programRoot, 'out/preload/main.js'),
+    windowInfo: {
+      trafficLight: process.platform === 'darwin' ? { present: true, side: 'left', offset: 80 } : { present: false, side: null, offset: 0 },
+      buildEnvironment: isUnpackagedLaunch() ? 'dev' : 'production',
+    },
+    shippedBuild: !isUnpackagedLaunch(),
+    isTrustedNavigation: services.isTrustedNavigation,
+    openExternal: services.openExternal,
+    onPageLost: (error, page) => void recover(error, describeLostPage(error, page)),
+  });
+  const background = new BackgroundLifecycleService({
+    root, state, storage, windows,
+    createTray: (options) => createTray(sessionBus, options),
+    trayArt: join(programRoot, 'out/renderer/tray'),
+    notifications: createNotifications(sessionBus, { appName: APP_NAME, desktopEntry: APP_SLUG }),
+    openWindow: () => void mainWindow.reveal(),
+    openSettings: () => void mainWindow.revealAndSend('window:openSettings'),
+    restartItems: restarts.menuItems,
+    quitApp: () => quit.quitApp(),
+    computeAttention: () => computeAttention(database),
+    countWorkingThreads: () => countWorkingThreads(database),
+    hasUpcomingWork: () => hasUpcomingWork(state, database),
+    residencyReason: () => residencyReason(state, database),
+    persistWindowState: () => windowState.flush(),
+  });
+  state.backgroundLifecycle = background;
+  services.threadBroadcast.setBackgroundTray(background);
+
+  pipeline.add('before', 'window state', () => windowState.flush());
+  pipeline.add('before', 'background life', () => background.stop());
+  pipeline.add('storage', 'session bus', () => sessionBus.close());
+  pipeline.add('storage', 'log', () => Logger.flush());
+
+  const { ipc } = services;
+  ipc.handle('app:confirmClose', (_event, forced) => quit.closeConfirmed(forced === true));
+  ipc.handle('app:declineClose', () => quit.closeDeclined());
+  ipc.handle('app:parkWindow', () => background.park());
+  ipc.handle('renderer:log', (_event, entry) => logFromPage(entry));
+  ipc.on('app:setTerminalFocus', (_event, focused) => mainWindow.setTerminalFocused(focused === true));
+  app.onSecondInstance(() => void mainWindow.reveal());
+  app.onBrowserLost(({ reason, recovered }) => {
+    if (recovered) Logger.error('The browser was lost and has been started again', { reason });
+    else void recover(new Error(reason));
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit.quitWithoutAsking());
+  return { mainWindow, quit, recover };
+}

@@ -1,0 +1,98 @@
+import { APP_NAME } from '../../lib/brand.ts';
+import type { MenuItem } from '../../shell/menu-item.ts';
+import type { Notifications } from '../../shell/notifications.ts';
+import { Logger } from '../system/logger.ts';
+
+export interface BackgroundUpdaterStatus {
+  canAutoUpdate: boolean;
+  state: 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'waiting' | 'error';
+  currentVersion?: string;
+  downloadProgress?: number;
+  errorMessage?: string;
+}
+
+export interface BackgroundUpdater {
+  /** Checks, downloads, installs and starts again, without a window. */
+  updateInBackground(): Promise<unknown>;
+  status(): BackgroundUpdaterStatus;
+  onStatusChange(listener: (status: BackgroundUpdaterStatus) => void): () => void;
+}
+
+/** The line of the tray's menu that tells of updates and looks for them. */
+export class UpdateItem {
+  readonly #notifications: Notifications;
+  readonly #changed: () => void;
+  #updater: BackgroundUpdater | undefined;
+  #status: BackgroundUpdaterStatus | undefined;
+  #unsubscribe: (() => void) | undefined;
+  /** The user has asked and wants to hear the end of it. */
+  #requested = false;
+
+  constructor(notifications: Notifications, changed: () => void) {
+    this.#notifications = notifications;
+    this.#changed = changed;
+  }
+
+  follow(updater: BackgroundUpdater): void {
+    this.#unsubscribe?.();
+    this.#updater = updater;
+    this.#status = updater.status();
+    this.#unsubscribe = updater.onStatusChange((status) => this.#statusChanged(status));
+    this.#changed();
+  }
+
+  stop(): void {
+    this.#unsubscribe?.();
+  }
+
+  async check(): Promise<void> {
+    const updater = this.#updater;
+    if (!updater) return;
+    this.#requested = true;
+    // At once, so that the click is seen to do something.
+    this.#status = { ...updater.status(), state: 'checking' };
+    this.#changed();
+    try {
+      await updater.updateInBackground();
+    } catch (error) {
+      Logger.error('Menu bar update failed', error);
+      this.#requested = false;
+      this.#changed();
+    }
+  }
+
+  describe(): MenuItem {
+    const { canAutoUpdate = false, state = 'idle', downloadProgress } = this.#status ?? {};
+    if (!canAutoUpdate) return { label: 'Check for Updates' };
+    switch (state) {
+      case 'checking':
+        return { label: 'Checking for Updates…' };
+      case 'available':
+      case 'downloading':
+        return { label: downloadProgress === undefined ? 'Downloading Update…' : `Downloading Update… ${Math.trunc(downloadProgress)}%` };
+      case 'downloaded':
+      case 'waiting':
+        return { label: 'Restarting to Update…' };
+      default:
+        return { label: 'Check for Updates', click: () => void this.check() };
+    }
+  }
+
+  #statusChanged(status: BackgroundUpdaterStatus): void {
+    const before = this.#status?.state;
+    this.#status = status;
+    if (this.#requested && status.state !== 'checking') {
+      this.#requested = false;
+      if (before === 'checking' && status.state === 'idle') {
+        this.#notify(`${APP_NAME} is up to date`, `You are on the latest version (${status.currentVersion ?? 'unknown'}).`);
+      } else if (status.state === 'error') {
+        this.#notify('Update check failed', status.errorMessage ?? 'The update could not be completed.');
+      }
+    }
+    this.#changed();
+  }
+
+  #notify(title: string, body: string): void {
+    void this.#notifications.show({ title, body });
+  }
+}
