@@ -1,0 +1,537 @@
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
+import { JsonRpcError } from '../../../lib/json-rpc-peer.ts';
+import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import { redact } from '../../../lib/redaction.ts';
+import type { MessageCompletedEvent } from '../../../lib/types/agent-event.ts';
+import type { CliTurnCommand, HarnessCommand, ModelCandidate, PromptAttachment, TitleAttempt, TurnSendOptions } from '../../../lib/types/driver.ts';
+import type { AcpAgent } from '../../../lib/types/harness.ts';
+import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import type { Log } from '../../system/logger.ts';
+import { materializeAttachment } from '../attachment-staging.ts';
+import type { CliSessionRecord, EstimateModelCost } from '../cli-session.ts';
+import { resolveExecutablePathAsync } from '../executable-path.ts';
+import { buildTitleAttempt, type OneShotOutcome } from '../one-shot-runs.ts';
+import { type DriverStorage, PersistentCliDriver } from '../persistent-cli.ts';
+import { buildProcessEnvironmentAsync } from '../process-environment.ts';
+import { composePrompt, prependHistoryRecap } from '../prompt-text.ts';
+import { acpProviderCatalog, isSelectableModel } from './acp-catalog.ts';
+import { AcpMcpServers } from './acp-mcp-servers.ts';
+import { ACP_PERMISSION_CANCELLED, AcpPermissionRegistry } from './acp-permission-registry.ts';
+import { acpPromptBlocks, acpTokens, acpTurnOutcomeError, NO_PROMPT_CAPABILITIES } from './acp-prompts.ts';
+import { ACP_METHOD_NOT_FOUND, acpArray, type AcpExitInfo, acpRecord, acpSessionIdOf, acpString } from './acp-protocol.ts';
+import { type AcpProcess, type AcpSessionBinding, bindAcpSession } from './acp-session-binding.ts';
+import { AcpTransport } from './acp-transport.ts';
+import { AcpTurnFold } from './acp-turn-fold.ts';
+
+/** The engine watches over silent turns; this only ends what nobody watches any more. */
+const TURN_TIMEOUT_MS = 24 * 60 * 60_000;
+/** A small job waits for the turns of its folder, but not for long ones. */
+const AUXILIARY_TURN_WAIT_MS = 20_000;
+const AUXILIARY_TIMEOUT_MS = 60_000;
+const POLL_MS = 250;
+const ABORT_GRACE_MS = 5_000;
+/** An agent that refuses a further message does so at once; the others answer it at the end of the turn. */
+const STEER_REFUSAL_MS = 1_500;
+const REJECTION_MS = 1_000;
+/** Agents are large, and one that only listed its models serves nobody. */
+const UNUSED_PROCESS_MS = 60_000;
+const NO_LONGER_CONFIGURED = 'This ACP agent is no longer configured.';
+
+export interface AcpDriverOptions {
+  agent: AcpAgent;
+  agents: { findAcpAgent(id: string): Promise<AcpAgent | undefined> };
+  storage: DriverStorage;
+  clientVersion?: string;
+  estimateCost?: EstimateModelCost;
+  log?: Log;
+}
+
+interface AcpActiveTurn {
+  sessionId: string;
+  projectPath: string;
+  messageId: string;
+  fold: AcpTurnFold;
+  /** Set once the agent has the prompt. */
+  process?: AcpProcess;
+  /** Prompts that the agent has not answered. */
+  pending: number;
+  lastResult?: unknown;
+  cancelledByApp: boolean;
+  /** A small job, of which the engine hears nothing. */
+  isAuxiliary: boolean;
+  ended: PromiseWithResolvers<void>;
+}
+
+interface TurnFailure {
+  error: string;
+  rawError?: string;
+  issue?: ProviderIssue;
+}
+
+/** An agent that the user added: one resident process for each folder, which holds the sessions of all threads there. */
+export class AcpDriver extends PersistentCliDriver {
+  protected readonly program: string;
+  readonly #agents: AcpDriverOptions['agents'];
+  readonly #clientVersion: string | undefined;
+  readonly #processes = new Map<string, AcpProcess>();
+  readonly #bindings = new Map<string, AcpSessionBinding>();
+  readonly #turns = new Map<string, AcpActiveTurn>();
+  readonly #catalogs = new Map<string, ProviderCatalog[]>();
+  readonly #mcpServers: AcpMcpServers;
+  readonly #permissions: AcpPermissionRegistry;
+  #closed = false;
+
+  constructor({ agent, agents, storage, clientVersion, estimateCost, log }: AcpDriverOptions) {
+    super({
+      id: agent.id, name: agent.name, storage, ...(estimateCost && { estimateCost }), ...(log && { log }),
+      capabilities: { attachments: true, nativeResume: true, commands: true, interactivePermissions: true },
+    });
+    this.program = agent.command;
+    this.#agents = agents;
+    this.#clientVersion = clientVersion;
+    this.#mcpServers = new AcpMcpServers(storage);
+    this.#permissions = new AcpPermissionRegistry(agent.name);
+  }
+
+  override async ensureReady(_projectPath: string): Promise<void> {
+    const agent = await this.#agents.findAcpAgent(this.id);
+    if (!agent) throw new Error(`${NO_LONGER_CONFIGURED} Add it again in Harnesses.`);
+    const found = await resolveExecutablePathAsync(agent.command, { ...await buildProcessEnvironmentAsync(), ...agent.env });
+    if (found === undefined) throw new Error(`"${agent.command}" was not found on PATH.`);
+  }
+
+  // Turns
+
+  /** Settles when the turn is over; how it went, its events tell. */
+  override async sendPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+    const { sessionId, settings } = options;
+    const session = await this.requireSession(projectPath, sessionId);
+    await this.#retire(sessionId);
+    this.setTurnProvenance(sessionId, settings.providerId, settings.modelId, settings.thinkingLevel);
+    this.appendUserMessage(session, options);
+    await this.persistSession(session);
+    const turn = this.#startTurn(projectPath, sessionId, session.messages.filter(({ role }) => role === 'user').length);
+    this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
+    try {
+      const process = this.#processFor(projectPath);
+      await process.transport.initialize();
+      const { binding, recap } = await bindAcpSession({
+        process, session, modelId: settings.modelId, known: this.#bindings.get(sessionId), servers: this.#mcpServers.of(sessionId), log: this.log,
+        save: () => this.persistSession(session).catch(() => undefined),
+      });
+      this.#bindings.set(sessionId, binding);
+      const text = composePrompt(options.systemPrompt, prependHistoryRecap(options.text, options.historyRecap || recap));
+      const blocks = await this.#promptBlocks(process, text, options.attachments);
+      // Stopped while it was prepared.
+      if (!this.#isRunning(turn)) return;
+      turn.process = process;
+      await this.#settlePrompt(turn, session, await process.transport.prompt(binding.acpSessionId, blocks, TURN_TIMEOUT_MS));
+    } catch (error) {
+      await this.#endTurn(turn, session, { error: messageOf(error) || 'The ACP turn failed' });
+    }
+  }
+
+  /** The protocol knows no steering: a second prompt joins the turn, which ends with the last answer. */
+  override async steerPrompt(projectPath: string, { sessionId, text, attachments }: TurnSendOptions): Promise<void> {
+    const session = await this.requireSession(projectPath, sessionId);
+    const turn = this.#turns.get(sessionId);
+    const binding = this.#bindings.get(sessionId);
+    if (!turn?.process || !binding) throw new Error('No ACP turn is running for this session');
+    const blocks = await this.#promptBlocks(binding.process, text, attachments);
+    await this.#promptAgain(turn, session, binding, blocks);
+  }
+
+  override async abort(_projectPath: string, sessionId: string): Promise<void> {
+    const turn = this.#turns.get(sessionId);
+    if (!turn || turn.isAuxiliary) return;
+    turn.cancelledByApp = true;
+    const { process } = turn;
+    const session = this.sessionCache.get(sessionId);
+    if (!process) return this.#endTurn(turn, session);
+    this.#cancel(sessionId);
+    if (await this.#endsWithin(turn, ABORT_GRACE_MS)) return;
+    // Left alone, a deaf agent would go on changing files.
+    const isShared = [...this.#turns.values()].some((other) => other !== turn && other.process === process);
+    if (isShared) await this.#endTurn(turn, session);
+    else this.#stop(process);
+  }
+
+  hasActiveTurn(sessionId: string): boolean {
+    return this.#turns.has(sessionId);
+  }
+
+  override async isSessionBusy(_projectPath: string, sessionId: string): Promise<boolean> {
+    return this.#turns.has(sessionId);
+  }
+
+  /** An agent takes seconds to start. */
+  async warmSession(projectPath: string, _sessionId: string): Promise<void> {
+    await this.#processFor(projectPath).transport.initialize();
+  }
+
+  async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
+    if (this.#bindings.has(sessionId)) return true;
+    if (await this.nativeSessionId(projectPath, sessionId) === undefined) return false;
+    return (await this.#processFor(projectPath).transport.initialize()).agentCapabilities.loadSession;
+  }
+
+  override async replyPermission(_projectPath: string, requestId: string, reply: PermissionReply, message?: string, sessionId = ''): Promise<void> {
+    const asking = this.#permissions.sessionOf(requestId);
+    if (asking === undefined) throw new PermissionRequestGoneError(sessionId, requestId, this.name);
+    const turn = this.#turns.get(asking);
+    // Some agents end their turn at a rejection; it stays open for what they are to do instead.
+    const instruction = reply === 'reject' && turn ? message : undefined;
+    if (instruction && turn) turn.pending += 1;
+    this.#permissions.reply(requestId, reply);
+    if (instruction && turn) await this.#instruct(turn, instruction);
+  }
+
+  async listCommands(projectPath: string): Promise<HarnessCommand[]> {
+    return this.#processes.get(projectPath)?.commands ?? [];
+  }
+
+  async runCommand(projectPath: string, sessionId: string, command: string, args: string, settings: ThreadSettings): Promise<void> {
+    await this.sendPrompt(projectPath, { sessionId, settings, text: `/${command} ${args}`.trim(), attachments: [] });
+  }
+
+  // Models and tools
+
+  /** An agent tells its models only with a session, so one is opened for that. */
+  async listProviders(projectPath: string): Promise<ProviderCatalog[]> {
+    const known = this.#catalogs.get(projectPath);
+    if (known) return known;
+    const agent = await this.#agents.findAcpAgent(this.id);
+    if (!agent) return [this.#unavailableCatalog(this.name, NO_LONGER_CONFIGURED)];
+    try {
+      const process = this.#processFor(projectPath);
+      const session = await process.transport.newSession();
+      const catalogs = acpProviderCatalog(session, agent.name, agent.id);
+      this.#catalogs.set(projectPath, catalogs);
+      this.#discard(process, session.sessionId);
+      return catalogs;
+    } catch (error) {
+      return [this.#unavailableCatalog(agent.name, messageOf(error) || 'The ACP agent did not report any models')];
+    }
+  }
+
+  async refreshModelCatalog(): Promise<void> {
+    this.#catalogs.clear();
+  }
+
+  override async prepareUtilityRuntime({ sessionId, resolvedUtilities }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    await this.#mcpServers.prepare(sessionId, resolvedUtilities);
+    return {};
+  }
+
+  // Small jobs
+
+  isAuxiliarySession(sessionId: string): boolean {
+    return this.#turns.get(sessionId)?.isAuxiliary ?? false;
+  }
+
+  /** One prompt in a session of its own; null when no answer came. */
+  async oneShot(projectPath: string, prompt: string, { modelId }: Pick<ThreadSettings, 'modelId'>): Promise<string | null> {
+    for (const limit = Date.now() + AUXILIARY_TURN_WAIT_MS; this.#isFolderBusy(projectPath) && Date.now() < limit;) await sleep(POLL_MS);
+    const sessionId = await this.createSession(projectPath, 'ACP one-shot');
+    const process = this.#processFor(projectPath);
+    let acpSessionId: string | undefined;
+    try {
+      acpSessionId = (await process.transport.newSession()).sessionId;
+      process.sessions.set(acpSessionId, sessionId);
+      if (isSelectableModel(modelId)) await process.transport.setModel(acpSessionId, modelId).catch(() => undefined);
+      const { fold } = this.#startTurn(projectPath, sessionId, 1, true);
+      await process.transport.prompt(acpSessionId, [{ type: 'text', text: prompt }], AUXILIARY_TIMEOUT_MS);
+      return fold.text.trim() || null;
+    } catch (error) {
+      this.log.dev('ACP auxiliary run failed', error);
+      return null;
+    } finally {
+      this.#turns.delete(sessionId);
+      if (acpSessionId !== undefined) this.#discard(process, acpSessionId);
+      await this.deleteSession(projectPath, sessionId).catch(() => undefined);
+    }
+  }
+
+  protected override async oneShotWithCandidates<T>(
+    projectPath: string, { settings }: { settings: ThreadSettings }, candidates: readonly ModelCandidate[], promptText: string,
+    validate: (text: string) => T | null, _timeoutMs?: number, preparePrompt?: (candidate: ModelCandidate) => string,
+  ): Promise<OneShotOutcome<T>> {
+    const attempts: TitleAttempt[] = [];
+    const own = { providerId: this.id, modelId: settings.modelId ?? '' };
+    const models = [...candidates.filter(({ providerId, modelId }) => providerId === this.id && modelId !== own.modelId), own];
+    for (const [index, candidate] of models.entries()) {
+      const text = await this.oneShot(projectPath, preparePrompt?.(candidate) ?? promptText, candidate);
+      const value = text === null ? null : validate(text);
+      attempts.push(buildTitleAttempt(index + 1, candidate, value !== null, value === null ? 'No usable response produced' : null));
+      if (value !== null) return { value, authFailed: false, attempts };
+    }
+    return { value: null, authFailed: false, attempts };
+  }
+
+  // Teardown
+
+  override async deleteSession(projectPath: string, sessionId: string): Promise<void> {
+    const binding = this.#bindings.get(sessionId);
+    this.#bindings.delete(sessionId);
+    if (binding) this.#discard(binding.process, binding.acpSessionId);
+    await this.#mcpServers.forget(sessionId);
+    await super.deleteSession(projectPath, sessionId);
+  }
+
+  override releaseProjectResources(projectPath: string): void {
+    if (this.#isFolderBusy(projectPath)) return;
+    const process = this.#processes.get(projectPath);
+    if (process) this.#stop(process);
+    super.releaseProjectResources(projectPath);
+  }
+
+  override async restartRuntime(): Promise<void> {
+    this.#catalogs.clear();
+    for (const process of this.#processes.values()) this.#stop(process);
+  }
+
+  override dispose(): void {
+    this.#closed = true;
+    for (const process of this.#processes.values()) this.#stop(process);
+    super.dispose();
+  }
+
+  /** Turns go to the agent's resident process; none is started for one. */
+  protected async buildTurnCommand(): Promise<CliTurnCommand> {
+    throw new Error(`${this.name} starts no process for a turn`);
+  }
+
+  protected parseJsonLine(): undefined {
+    return undefined;
+  }
+
+  // The agent's process
+
+  #processFor(projectPath: string): AcpProcess {
+    const running = this.#processes.get(projectPath);
+    if (running) return running;
+    const process: AcpProcess = {
+      sessions: new Map(), commands: [],
+      transport: new AcpTransport(projectPath, {
+        resolveConfig: () => this.#agents.findAcpAgent(this.id),
+        notification: (method, params) => this.#notified(process, method, params),
+        request: (method, params) => this.#requested(process, method, params),
+        exit: (info) => this.#exited(process, info),
+        started: (child, command) => this.observeHarnessProcess(undefined, child, command, projectPath),
+        ...(this.#clientVersion !== undefined && { clientVersion: this.#clientVersion }),
+      }),
+    };
+    this.#processes.set(projectPath, process);
+    return process;
+  }
+
+  #notified(process: AcpProcess, method: string, params: unknown): void {
+    const update = acpRecord(acpRecord(params)?.['update']);
+    if (method !== 'session/update' || !update) return;
+    if (update['sessionUpdate'] === 'available_commands_update') {
+      process.commands = acpArray(update['availableCommands']).flatMap((value) => commandOf(acpRecord(value)) ?? []);
+      return;
+    }
+    // While a session is loaded its history comes along; the session is not known here before that is over.
+    const sessionId = process.sessions.get(acpSessionIdOf(params) ?? '');
+    if (sessionId === undefined) return;
+    const turn = this.#turns.get(sessionId);
+    if (update['sessionUpdate'] !== 'usage_update') {
+      turn?.fold.apply(update);
+      return;
+    }
+    turn?.fold.noteUsage(update);
+    if (turn?.isAuxiliary) return;
+    const { size, used } = update;
+    this.emit({
+      type: 'usage.updated', sessionId, messageId: turn?.messageId ?? `${sessionId}:usage`,
+      ...(typeof size === 'number' && { contextWindow: size }), ...(typeof used === 'number' && { contextUsed: used }),
+    });
+  }
+
+  async #requested(process: AcpProcess, method: string, params: unknown): Promise<unknown> {
+    if (method !== 'session/request_permission') throw new JsonRpcError(method, ACP_METHOD_NOT_FOUND, `The app does not serve ${method}`);
+    const request = acpRecord(params);
+    const sessionId = process.sessions.get(acpSessionIdOf(params) ?? '');
+    if (!request || sessionId === undefined || this.isAuxiliarySession(sessionId)) return ACP_PERMISSION_CANCELLED;
+    const turn = this.#turns.get(sessionId);
+    const call = acpRecord(request['toolCall']);
+    const callID = acpString(call?.['toolCallId']);
+    if (call) turn?.fold.announce(call);
+    const { request: permission, decision } = this.#permissions.open(request, sessionId);
+    this.emit({
+      type: 'permission.asked', sessionId, permission: { ...permission, ...(callID && turn && { tool: { messageID: turn.messageId, callID } }) },
+    });
+    return decision;
+  }
+
+  #exited(process: AcpProcess, { expected, code, signal, diagnostics }: AcpExitInfo): void {
+    const { projectPath } = process.transport;
+    this.#release(process, expected ? undefined : { error: 'The ACP agent process exited', ...(diagnostics && { rawError: redact(diagnostics) }) });
+    if (!expected && !this.#closed) this.log.info('ACP agent exited', { projectPath, code, signal });
+  }
+
+  #stop(process: AcpProcess): void {
+    this.#release(process);
+    process.transport.stop();
+  }
+
+  /** The agent's sessions are gone with its process; the next turn resumes them in another one. */
+  #release(process: AcpProcess, failure?: TurnFailure): void {
+    const { projectPath } = process.transport;
+    if (this.#processes.get(projectPath) === process) this.#processes.delete(projectPath);
+    for (const turn of this.#turns.values()) {
+      if (turn.process === process) void this.#endTurn(turn, this.sessionCache.get(turn.sessionId), failure);
+    }
+    for (const [sessionId, binding] of this.#bindings) if (binding.process === process) this.#bindings.delete(sessionId);
+  }
+
+  /** Closes a session nobody needs any more. */
+  #discard(process: AcpProcess, acpSessionId: string): void {
+    process.sessions.delete(acpSessionId);
+    // Not every agent knows how to close one.
+    process.transport.closeSession(acpSessionId).catch(() => undefined);
+    setTimeout(() => {
+      const isUsed = process.sessions.size > 0 || this.#isFolderBusy(process.transport.projectPath);
+      if (!isUsed && this.#processes.get(process.transport.projectPath) === process) this.#stop(process);
+    }, UNUSED_PROCESS_MS).unref();
+  }
+
+  #promptBlocks({ transport }: AcpProcess, text: string, attachments: readonly PromptAttachment[]): Promise<UnknownRecord[]> {
+    const folder = join(transport.projectPath, '.tdl/tmp/staged');
+    return acpPromptBlocks(text, attachments, transport.agentCapabilities?.promptCapabilities ?? NO_PROMPT_CAPABILITIES, (each) => materializeAttachment(each, folder));
+  }
+
+  // The life of a turn
+
+  #startTurn(projectPath: string, sessionId: string, number: number, isAuxiliary = false): AcpActiveTurn {
+    const messageId = `acp:${sessionId}:${number}:1`;
+    const fold = new AcpTurnFold({
+      messageId, harnessId: this.id,
+      onPart: (part) => { if (!isAuxiliary) this.emit({ type: 'message.part.updated', sessionId, part }); },
+      onDelta: (partId, field, delta) => { if (!isAuxiliary) this.emit({ type: 'message.part.delta', sessionId, messageId, partId, field, delta }); },
+    });
+    const turn: AcpActiveTurn = {
+      sessionId, projectPath, messageId, fold, pending: 1, cancelledByApp: false, isAuxiliary, ended: Promise.withResolvers(),
+    };
+    this.#turns.set(sessionId, turn);
+    return turn;
+  }
+
+  #isRunning(turn: AcpActiveTurn): boolean {
+    return this.#turns.get(turn.sessionId) === turn;
+  }
+
+  /** Sent while the agent still takes the rejection in, the words would be lost. */
+  async #instruct(turn: AcpActiveTurn, text: string): Promise<void> {
+    for (const limit = Date.now() + REJECTION_MS; turn.pending > 1 && Date.now() < limit;) await sleep(POLL_MS / 10);
+    const binding = this.#bindings.get(turn.sessionId);
+    const session = this.sessionCache.get(turn.sessionId);
+    if (!this.#isRunning(turn) || !binding || !session) return;
+    const sent = this.#promptAgain(turn, session, binding, [{ type: 'text', text }]);
+    turn.pending -= 1;
+    await sent.catch((error: unknown) => this.log.info('The ACP agent refused an instruction', error));
+  }
+
+  async #promptAgain(turn: AcpActiveTurn, session: CliSessionRecord, { process, acpSessionId }: AcpSessionBinding, blocks: UnknownRecord[]): Promise<void> {
+    let isTaken = false;
+    turn.pending += 1;
+    turn.fold.breakText();
+    const answered = process.transport.prompt(acpSessionId, blocks, TURN_TIMEOUT_MS).then(
+      (result) => this.#settlePrompt(turn, session, result),
+      async (error: unknown) => {
+        // Whoever sent it has gone; the turn must not pass for answered.
+        if (isTaken && turn.pending === 1) return this.#endTurn(turn, session, { error: messageOf(error) });
+        await this.#settlePrompt(turn, session, turn.lastResult);
+        if (!isTaken) throw error;
+      },
+    );
+    await Promise.race([answered, sleep(STEER_REFUSAL_MS, undefined, { ref: false })]);
+    isTaken = true;
+  }
+
+  /** The last answer closes the turn. */
+  async #settlePrompt(turn: AcpActiveTurn, session: CliSessionRecord, result: unknown): Promise<void> {
+    turn.lastResult = result;
+    turn.pending = Math.max(0, turn.pending - 1);
+    if (turn.pending > 0) return;
+    const outcome = acpTurnOutcomeError(result, turn.cancelledByApp);
+    if (!outcome) return this.#endTurn(turn, session, undefined, result ?? null);
+    const { message, transient } = outcome;
+    await this.#endTurn(turn, session, { error: message, ...(transient && { issue: { kind: 'network', message, harnessId: this.id, retryable: true } }) });
+  }
+
+  /** Once for every turn: whoever comes later finds it gone. A turn without failure and result was stopped, and ends without a word. */
+  async #endTurn(turn: AcpActiveTurn, session: CliSessionRecord | undefined, failure?: TurnFailure, result?: unknown): Promise<void> {
+    const { sessionId, messageId, fold } = turn;
+    if (!this.#isRunning(turn)) return;
+    fold.close();
+    this.#turns.delete(sessionId);
+    for (const requestId of this.#permissions.cancelAll(sessionId)) this.emit({ type: 'permission.replied', sessionId, requestId, reply: 'reject' });
+    turn.ended.resolve();
+    if (turn.isAuxiliary) return;
+    const usage = acpRecord(acpRecord(result)?.['usage']);
+    const completed: MessageCompletedEvent = {
+      type: 'message.completed', sessionId, messageId, ...failure,
+      ...(usage && { tokens: acpTokens(usage) }),
+      ...(fold.contextWindow > 0 && { contextWindow: fold.contextWindow }),
+      ...(fold.contextUsed > 0 && { contextUsed: fold.contextUsed }),
+    };
+    if (session) {
+      this.mergeMessages(session, [fold.message]);
+      this.applyEventToSession(session, completed);
+      session.updatedAt = Date.now();
+    }
+    if (failure || result !== undefined) this.emit(completed);
+    if (failure) this.emit({ type: 'session.error', sessionId, ...failure });
+    this.emit({ type: 'session.idle', sessionId });
+    if (session) await this.persistSession(session).catch(() => undefined);
+  }
+
+  /** Makes room for a new turn when the engine gave a silent one up. */
+  async #retire(sessionId: string): Promise<void> {
+    const turn = this.#turns.get(sessionId);
+    if (!turn) return;
+    turn.cancelledByApp = true;
+    if (turn.process) this.#cancel(sessionId);
+    if (!await this.#endsWithin(turn, ABORT_GRACE_MS)) await this.#endTurn(turn, this.sessionCache.get(sessionId));
+  }
+
+  #cancel(sessionId: string): void {
+    const binding = this.#bindings.get(sessionId);
+    binding?.process.transport.cancel(binding.acpSessionId);
+    this.#permissions.cancelAll(sessionId);
+  }
+
+  async #endsWithin(turn: AcpActiveTurn, ms: number): Promise<boolean> {
+    const limit = new AbortController();
+    const ended = await Promise.race([turn.ended.promise.then(() => true), sleep(ms, false, { signal: limit.signal }).catch(() => false)]);
+    limit.abort();
+    return ended;
+  }
+
+  #isFolderBusy(projectPath: string): boolean {
+    return [...this.#turns.values()].some((turn) => turn.projectPath === projectPath);
+  }
+
+  #unavailableCatalog(name: string, catalogMessage: string): ProviderCatalog {
+    return { id: this.id, name, harnessId: this.id, models: [], catalogStatus: 'unavailable', catalogMessage };
+  }
+}
+
+/** All of them work without a terminal, as skills do. */
+function commandOf(command: UnknownRecord | undefined): HarnessCommand | undefined {
+  const name = acpString(command?.['name']);
+  const description = acpString(command?.['description']);
+  return name ? { name, source: 'skill', ...(description && { description }) } : undefined;
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : '';
+}

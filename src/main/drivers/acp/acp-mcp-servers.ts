@@ -1,0 +1,70 @@
+import { mkdir, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { ResolvedUtility } from '../../../lib/types/utility.ts';
+import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
+import { atomicWrite } from '../../storage/config-files.ts';
+import type { AcpMcpServer, AcpVariable } from './acp-protocol.ts';
+
+/** The gateway's key for one turn. */
+export const BRIDGE_TOKEN_VARIABLE = 'RERORUV_UTILITY_BRIDGE_TOKEN';
+/** Names a file with that key, for a gateway server that outlives the turn. */
+export const BRIDGE_TOKEN_FILE_VARIABLE = 'RERORUV_UTILITY_BRIDGE_TOKEN_FILE';
+
+interface TokenFolder {
+  resolve(relativePath: string): string;
+}
+
+/**
+ * The tool servers agents are told of when a session opens. They keep them for the session's whole life, so a server is
+ * given a file that always holds the current turn's key instead of the key itself. Sessions never share that file: one
+ * would act with the rights of another.
+ */
+export class AcpMcpServers {
+  readonly #storage: TokenFolder;
+  readonly #servers = new Map<string, readonly AcpMcpServer[]>();
+
+  constructor(storage: TokenFolder) {
+    this.#storage = storage;
+  }
+
+  async prepare(sessionId: string, utilities: readonly ResolvedUtility[]): Promise<void> {
+    const servers = new Map<string, AcpMcpServer>();
+    for (const { utility, binding } of utilities) {
+      if (utility.kind !== 'mcp') continue;
+      const { transport, command = '', args = [], environment = {}, url, headers } = utility.config;
+      const name = freeUtilityKey(utilityKey(binding.transportName ?? utility.name), servers);
+      if (transport === 'stdio') {
+        servers.set(name, { name, command, args: [...args], env: variables(await this.#withTokenFile(sessionId, environment)) });
+      } else if (url) {
+        servers.set(name, { name, type: transport, url, ...(headers && { headers: variables(headers) }) });
+      }
+    }
+    this.#servers.set(sessionId, [...servers.values()]);
+  }
+
+  of(sessionId: string): readonly AcpMcpServer[] {
+    return this.#servers.get(sessionId) ?? [];
+  }
+
+  async forget(sessionId: string): Promise<void> {
+    this.#servers.delete(sessionId);
+    await rm(this.#tokenPath(sessionId), { force: true }).catch(() => undefined);
+  }
+
+  async #withTokenFile(sessionId: string, environment: Readonly<Record<string, string>>): Promise<Record<string, string>> {
+    const { [BRIDGE_TOKEN_VARIABLE]: token, ...rest } = environment;
+    if (token === undefined) return rest;
+    const path = this.#tokenPath(sessionId);
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+    await atomicWrite(path, token);
+    return { ...rest, [BRIDGE_TOKEN_FILE_VARIABLE]: path };
+  }
+
+  #tokenPath(sessionId: string): string {
+    return this.#storage.resolve(`drivers/acp/tokens/${sessionId}`);
+  }
+}
+
+function variables(record: Readonly<Record<string, string>>): AcpVariable[] {
+  return Object.entries(record).map(([name, value]) => ({ name, value }));
+}

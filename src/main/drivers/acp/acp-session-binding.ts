@@ -1,0 +1,83 @@
+import { formatHistoryRecap } from '../../../lib/history-recap.ts';
+import type { HarnessCommand } from '../../../lib/types/driver.ts';
+import type { Log } from '../../system/logger.ts';
+import type { CliSessionRecord } from '../cli-session.ts';
+import { isSelectableModel } from './acp-catalog.ts';
+import type { AcpMcpServer } from './acp-protocol.ts';
+import type { AcpTransport } from './acp-transport.ts';
+
+/** One run of the agent's program in one folder, with the sessions it holds. */
+export interface AcpProcess {
+  readonly transport: AcpTransport;
+  /** The agent's session id to the app's. */
+  readonly sessions: Map<string, string>;
+  commands: HarnessCommand[];
+}
+
+export interface AcpSessionBinding {
+  process: AcpProcess;
+  acpSessionId: string;
+  /** The model the agent last accepted. */
+  modelId?: string;
+}
+
+export interface AcpBindingRequest {
+  process: AcpProcess;
+  /** Its last message is the prompt that is to be sent. */
+  session: CliSessionRecord;
+  modelId: string | undefined;
+  known: AcpSessionBinding | undefined;
+  servers: readonly AcpMcpServer[];
+  log: Log;
+  /** Stores the session; never rejects. */
+  save(): Promise<void>;
+}
+
+/** The agent's session behind one of the app's: the one it has, the one it had, or a new one. `recap` tells a new one what was said before. */
+export async function bindAcpSession(request: AcpBindingRequest): Promise<{ binding: AcpSessionBinding; recap?: string }> {
+  const { process, session, modelId, known, log } = request;
+  let binding = known;
+  let recap: string | undefined;
+  if (binding?.process !== process) {
+    const resumed = await resumeSession(request);
+    binding = { process, acpSessionId: resumed ?? await openSession(request) };
+    if (resumed === undefined) recap = formatHistoryRecap(session.messages.slice(0, -1));
+    process.sessions.set(binding.acpSessionId, session.id);
+  }
+  if (isSelectableModel(modelId) && modelId !== binding.modelId) {
+    try {
+      await process.transport.setModel(binding.acpSessionId, modelId);
+      binding.modelId = modelId;
+    } catch (error) {
+      log.dev('The ACP agent refused the selected model', error);
+    }
+  }
+  return { binding, ...(recap && { recap }) };
+}
+
+async function resumeSession({ process: { transport }, session, servers, log, save }: AcpBindingRequest): Promise<string | undefined> {
+  const { nativeSessionId } = session;
+  if (nativeSessionId === undefined || !transport.agentCapabilities?.loadSession) return undefined;
+  try {
+    await transport.loadSession(nativeSessionId, servers);
+    return nativeSessionId;
+  } catch (error) {
+    log.dev('The ACP agent could not resume its session', error);
+    delete session.nativeSessionId;
+    await save();
+    return undefined;
+  }
+}
+
+async function openSession({ process: { transport }, session, servers, log, save }: AcpBindingRequest): Promise<string> {
+  const { sessionId } = await transport.newSession(servers).catch((error: unknown) => {
+    if (servers.length === 0) throw error;
+    log.dev('The ACP agent refused the app MCP servers', error);
+    return transport.newSession();
+  });
+  if (session.nativeSessionId !== sessionId) {
+    session.nativeSessionId = sessionId;
+    await save();
+  }
+  return sessionId;
+}

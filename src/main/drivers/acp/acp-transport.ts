@@ -1,0 +1,171 @@
+import { APP_NAME } from '../../../lib/brand.ts';
+import { JSON_RPC_INVALID_PARAMS } from '../../../lib/json-rpc-peer.ts';
+import type { AcpAgent } from '../../../lib/types/harness.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import type { HarnessProcess } from '../harness-process.ts';
+import { buildProcessEnvironmentAsync } from '../process-environment.ts';
+import { AcpClient } from './acp-client.ts';
+import {
+  type AcpAgentCapabilities, acpArray, acpCapabilities, AcpError, type AcpExitInfo, type AcpInitializeResult, type AcpMcpServer, type AcpNewSessionResult,
+  acpNumber, acpRecord, acpString,
+} from './acp-protocol.ts';
+
+const PROTOCOL_VERSION = 1;
+const FALLBACK_CLIENT_VERSION = '0.0.0';
+const SET_MODEL_TIMEOUT_MS = 30_000;
+const LOAD_TIMEOUT_MS = 120_000;
+const CLOSE_TIMEOUT_MS = 30_000;
+
+export interface AcpTransportHandlers {
+  /** Read at every start, so that an edited command counts from the next process on. */
+  resolveConfig(): Promise<AcpAgent | undefined>;
+  notification(method: string, params: unknown): void;
+  request(method: string, params: unknown): Promise<unknown>;
+  /** Once for every process. */
+  exit(info: AcpExitInfo): void;
+  /** Told of every process that was started. */
+  started?(process: HarnessProcess, command: string): void;
+  clientVersion?: string;
+}
+
+/** The agent's process for one folder, shared by all sessions in it. */
+export class AcpTransport {
+  readonly projectPath: string;
+  readonly #handlers: AcpTransportHandlers;
+  #client: AcpClient | undefined;
+  #starting: Promise<AcpInitializeResult> | undefined;
+  #capabilities: AcpAgentCapabilities | undefined;
+
+  constructor(projectPath: string, handlers: AcpTransportHandlers) {
+    this.projectPath = projectPath;
+    this.#handlers = handlers;
+  }
+
+  get pid(): number | undefined {
+    return this.#client?.process?.pid;
+  }
+
+  get diagnostics(): string {
+    return this.#client?.diagnostics ?? '';
+  }
+
+  get agentCapabilities(): AcpAgentCapabilities | undefined {
+    return this.#capabilities;
+  }
+
+  /** Starts the agent, or joins the one that runs. */
+  initialize(): Promise<AcpInitializeResult> {
+    if (this.#starting) return this.#starting;
+    const starting = this.#handshake();
+    this.#starting = starting;
+    starting.catch(() => {
+      if (this.#starting === starting) this.stop();
+    });
+    return starting;
+  }
+
+  async newSession(mcpServers: readonly AcpMcpServer[] = []): Promise<AcpNewSessionResult> {
+    await this.initialize();
+    const open = (servers: readonly AcpMcpServer[]) => this.#request('session/new', { cwd: this.projectPath, mcpServers: [...servers] });
+    const answer = acpRecord(await open(mcpServers).catch((error: unknown) => {
+      if (!isInvalidParams(error) || !mcpServers.some(lacksHeaders)) throw error;
+      return open(mcpServers.map(withHeaders));
+    }));
+    const sessionId = acpString(answer?.['sessionId']);
+    if (sessionId === undefined) throw new Error('The ACP agent did not return a session id');
+    const models = acpRecord(answer?.['models']);
+    const modes = acpRecord(answer?.['modes']);
+    const configOptions = answer?.['configOptions'];
+    return { sessionId, ...(models && { models }), ...(modes && { modes }), ...(Array.isArray(configOptions) && { configOptions }) };
+  }
+
+  /** Settles when the agent has finished the turn. */
+  prompt(sessionId: string, blocks: readonly UnknownRecord[], timeoutMs?: number): Promise<unknown> {
+    return this.#request('session/prompt', { sessionId, prompt: [...blocks] }, timeoutMs);
+  }
+
+  cancel(sessionId: string): void {
+    this.#client?.notify('session/cancel', { sessionId });
+  }
+
+  async setModel(sessionId: string, modelId: string): Promise<void> {
+    await this.#request('session/set_model', { sessionId, modelId }, SET_MODEL_TIMEOUT_MS);
+  }
+
+  /** Strict agents want to be told again where the session works and with which tools. */
+  async loadSession(sessionId: string, mcpServers: readonly AcpMcpServer[] = []): Promise<void> {
+    await this.#request('session/load', { sessionId }, LOAD_TIMEOUT_MS).catch((error: unknown) => {
+      if (!isInvalidParams(error)) throw error;
+      return this.#request('session/load', { sessionId, cwd: this.projectPath, mcpServers: mcpServers.map(withHeaders) }, LOAD_TIMEOUT_MS);
+    });
+  }
+
+  async closeSession(sessionId: string): Promise<void> {
+    await this.#request('session/close', { sessionId }, CLOSE_TIMEOUT_MS);
+  }
+
+  /** Carries a sign-in out; the agent may open a browser and wait for the user. */
+  async authenticate(methodId: string): Promise<void> {
+    await this.#request('authenticate', { methodId });
+  }
+
+  stop(): void {
+    this.#client?.stop();
+    this.#forget(this.#client);
+  }
+
+  async #handshake(): Promise<AcpInitializeResult> {
+    const agent = await this.#handlers.resolveConfig();
+    if (!agent) throw new Error('This ACP agent is no longer configured. Add it again in Harnesses.');
+    const { command, args, env } = agent;
+    const client: AcpClient = new AcpClient({
+      command, args, cwd: this.projectPath, env: { ...await buildProcessEnvironmentAsync(), ...env },
+      onNotification: (method, params) => this.#handlers.notification(method, params),
+      onRequest: (method, params) => this.#handlers.request(method, params),
+      onExit: (info) => {
+        this.#forget(client);
+        this.#handlers.exit(info);
+      },
+    });
+    this.#client = client;
+    await client.start();
+    if (client.process) this.#handlers.started?.(client.process, command);
+    const answer = acpRecord(await client.request('initialize', {
+      protocolVersion: PROTOCOL_VERSION,
+      clientCapabilities: { fs: { readTextFile: false, writeTextFile: false }, terminal: false, auth: { terminal: false } },
+      clientInfo: { name: APP_NAME, title: APP_NAME, version: this.#handlers.clientVersion ?? FALLBACK_CLIENT_VERSION },
+    }));
+    const agentCapabilities = acpCapabilities(answer?.['agentCapabilities']);
+    const agentInfo = acpRecord(answer?.['agentInfo']);
+    if (this.#client === client) this.#capabilities = agentCapabilities;
+    return {
+      protocolVersion: acpNumber(answer?.['protocolVersion']) ?? PROTOCOL_VERSION, agentCapabilities, authMethods: acpArray(answer?.['authMethods']),
+      ...(agentInfo && { agentInfo }),
+    };
+  }
+
+  async #request(method: string, params: UnknownRecord, timeoutMs?: number): Promise<unknown> {
+    if (!this.#client?.alive) throw new Error('The ACP agent is not running');
+    return this.#client.request(method, params, timeoutMs);
+  }
+
+  /** A process that was replaced takes nothing from its successor. */
+  #forget(client: AcpClient | undefined): void {
+    if (this.#client !== client) return;
+    this.#client = undefined;
+    this.#starting = undefined;
+    this.#capabilities = undefined;
+  }
+}
+
+function isInvalidParams(error: unknown): boolean {
+  return error instanceof AcpError && error.code === JSON_RPC_INVALID_PARAMS;
+}
+
+function lacksHeaders(server: AcpMcpServer): boolean {
+  return 'url' in server && !server.headers;
+}
+
+function withHeaders(server: AcpMcpServer): AcpMcpServer {
+  return 'url' in server ? { ...server, headers: server.headers ?? [] } : server;
+}

@@ -1,0 +1,159 @@
+import type { ActivityStatus, AgentMessage, AgentPart, ReasoningPart, TextPart, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { serializeContent } from '../persistent-cli-text.ts';
+import { acpToolContentText, textOfChunk } from './acp-prompts.ts';
+import { acpArray, acpNumber, acpRecord, acpString } from './acp-protocol.ts';
+
+/** The plan an agent announces, under the name by which task lists are known. */
+const PLAN_TOOL = 'todowrite';
+const STATUSES: Readonly<Record<string, ActivityStatus>> = {
+  pending: 'pending', in_progress: 'running', completed: 'completed', failed: 'error', cancelled: 'aborted',
+};
+/** Agents title their calls as they like; by the kind one knows the tool. */
+const TOOLS: Readonly<Record<string, string>> = {
+  execute: 'bash', edit: 'edit', delete: 'delete', move: 'move', read: 'read', search: 'grep', fetch: 'webfetch',
+};
+
+export interface AcpTurnFoldOptions {
+  messageId: string;
+  harnessId: string;
+  onPart(part: AgentPart): void;
+  onDelta(partId: string, field: string, delta: string): void;
+}
+
+/** Puts the pieces an agent streams together into the one message of its turn. */
+export class AcpTurnFold {
+  readonly #options: AcpTurnFoldOptions;
+  readonly #parts = new Map<string, AgentPart>();
+  readonly #createdAt = Date.now();
+  /** What is being written; anything else the agent does ends it. */
+  #open: TextPart | ReasoningPart | undefined;
+  /** The agent's own message it belongs to, where the agent tells. */
+  #source: string | undefined;
+  contextWindow = 0;
+  contextUsed = 0;
+
+  constructor(options: AcpTurnFoldOptions) {
+    this.#options = options;
+  }
+
+  get message(): AgentMessage {
+    const { messageId: id, harnessId } = this.#options;
+    return { id, role: 'assistant', harnessId, parts: [...this.#parts.values()], createdAt: this.#createdAt };
+  }
+
+  /** Everything the agent said, without its thoughts. */
+  get text(): string {
+    return [...this.#parts.values()].flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
+  }
+
+  noteUsage({ size, used }: UnknownRecord): void {
+    this.contextWindow = acpNumber(size) ?? this.contextWindow;
+    this.contextUsed = acpNumber(used) ?? this.contextUsed;
+  }
+
+  apply(update: UnknownRecord): void {
+    switch (update['sessionUpdate']) {
+      case 'agent_message_chunk': return this.#write('text', update);
+      case 'agent_thought_chunk': return this.#write('reasoning', update);
+      // Some agents report on a call before they announce it.
+      case 'tool_call':
+      case 'tool_call_update': return this.#toolCall(update);
+      case 'plan': return this.#plan(update);
+      default:
+    }
+  }
+
+  /** Shows a call that the agent asks about, when it has not told of it yet: the request describes it for the user, not in full. */
+  announce(call: UnknownRecord): void {
+    const known = this.#parts.get(this.#partId('tool', acpString(call['toolCallId']) ?? ''));
+    if (known?.type !== 'tool' || Object.keys(known.state.input).length === 0) this.#toolCall({ ...call, status: undefined });
+  }
+
+  /** What is said from now on answers something else. */
+  breakText(): void {
+    this.#open = undefined;
+  }
+
+  /** Nothing of the turn goes on after its end. */
+  close(): void {
+    this.#open = undefined;
+    for (const part of this.#parts.values()) {
+      if (part.type === 'tool' && (part.state.status === 'pending' || part.state.status === 'running')) {
+        this.#publish({ ...part, state: { ...part.state, status: 'aborted' } });
+      }
+    }
+  }
+
+  #write(type: 'text' | 'reasoning', update: UnknownRecord): void {
+    const delta = textOfChunk(update['content']);
+    if (delta === '') return;
+    const source = acpString(update['messageId']);
+    const part = this.#open?.type === type && this.#source === source ? this.#open : this.#begin(type);
+    const written = { ...part, text: part.text + delta };
+    this.#open = written;
+    this.#source = source;
+    this.#parts.set(part.id, written);
+    this.#options.onDelta(part.id, 'text', delta);
+  }
+
+  #begin(type: 'text' | 'reasoning'): TextPart | ReasoningPart {
+    const part: TextPart | ReasoningPart = { id: this.#partId(type, this.#parts.size), messageID: this.#options.messageId, type, text: '' };
+    this.#publish(part);
+    return part;
+  }
+
+  #toolCall(update: UnknownRecord): void {
+    const callID = acpString(update['toolCallId']);
+    if (!callID) return;
+    this.#open = undefined;
+    const id = this.#partId('tool', callID);
+    const known = this.#parts.get(id);
+    const previous = known?.type === 'tool' ? known : undefined;
+    const title = acpString(update['title']) ?? previous?.state.title;
+    const status = STATUSES[acpString(update['status']) ?? ''] ?? previous?.state.status ?? 'pending';
+    const result = acpToolContentText(update['content']) || serializeContent(update['rawOutput']);
+    const now = Date.now();
+    const isOver = status !== 'pending' && status !== 'running';
+    const part: ToolPart = {
+      id, messageID: this.#options.messageId, type: 'tool', callID,
+      tool: previous?.tool ?? toolName(acpString(update['kind']), title),
+      state: {
+        ...previous?.state,
+        status,
+        input: acpRecord(update['rawInput']) ?? previous?.state.input ?? {},
+        ...(title !== undefined && { title }),
+        ...(result && (status === 'error' ? { error: result } : { output: result })),
+        time: { start: previous?.state.time?.start ?? now, ...(isOver && { end: previous?.state.time?.end ?? now }) },
+      },
+    };
+    if (status === 'error' && !part.state.error) part.state.error = part.state.output || 'The tool failed without saying why.';
+    this.#publish(part);
+  }
+
+  #plan(update: UnknownRecord): void {
+    this.#open = undefined;
+    const todos = acpArray(update['entries']).flatMap((value) => {
+      const entry = acpRecord(value);
+      const content = acpString(entry?.['content']);
+      return content ? [{ content, status: acpString(entry?.['status']) ?? 'pending' }] : [];
+    });
+    const id = this.#partId('plan', 0);
+    this.#publish({ id, messageID: this.#options.messageId, type: 'tool', callID: id, tool: PLAN_TOOL, state: { status: 'completed', input: { todos } } });
+  }
+
+  #publish(part: AgentPart): void {
+    this.#parts.set(part.id, part);
+    this.#options.onPart(part);
+  }
+
+  #partId(kind: string, key: string | number): string {
+    return `${this.#options.messageId}:${kind}:${key}`;
+  }
+}
+
+/** A call without a telling kind is known by its title, when that is a name. */
+function toolName(kind: string | undefined, title: string | undefined): string {
+  const known = kind !== undefined && Object.hasOwn(TOOLS, kind) ? TOOLS[kind] : undefined;
+  return known ?? (title !== undefined && /^[A-Za-z][\w.:-]*$/.test(title) ? title : kind || 'tool');
+}

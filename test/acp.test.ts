@@ -1,0 +1,198 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { AgentEvent } from '../src/lib/types/agent-event.ts';
+import type { Utility } from '../src/lib/types/utility.ts';
+import type { AcpDriver } from '../src/main/drivers/acp/acp-driver.ts';
+import { AcpHome } from './support/acp-home.ts';
+import type { DriverUnderTest } from './support/driver-under-test.ts';
+import { ModelServer } from './support/model-server.ts';
+
+let model: ModelServer;
+let home: AcpHome;
+let agent: DriverUnderTest<AcpDriver>;
+let session: string;
+
+beforeAll(async () => {
+  model = await ModelServer.start();
+  home = new AcpHome(model.url);
+  agent = home.startDriver(home.testAgent());
+});
+
+afterAll(async () => {
+  agent[Symbol.dispose]();
+  await model[Symbol.asyncDispose]();
+  home[Symbol.dispose]();
+});
+
+beforeEach(async () => {
+  session = await agent.driver.createSession(home.project, 'Test');
+});
+
+const kinds = (events: readonly AgentEvent[]) => events.map(({ type }) => type).filter((type) => type !== 'message.part.delta');
+const isAlive = (pid: number) => existsSync(`/proc/${pid}`);
+
+describe('a turn', () => {
+  test('streams thoughts, text and a plan, and reports what it used', async () => {
+    const steps = [{ content: 'Look', status: 'completed' }, { content: 'Write', status: 'in_progress' }];
+    model.script({ reasoning: 'Let me think about it', tool: 'plan', input: { steps } }, { text: 'Hello there, my friend' });
+    expect(await agent.ask(session, 'Hello', { systemPrompt: 'Be kind.' })).toBe('Hello there, my friend');
+    expect(agent.events.flatMap((event) => (event.type === 'message.part.delta' ? [event.delta] : []))).toEqual(['Let me think', ' about it', 'Hello there,', ' my friend']);
+    expect(await agent.next('message.completed')).toMatchObject({ messageId: `acp:${session}:1:1`, tokens: { input: 100, output: 20, total: 120 }, contextWindow: 1000, contextUsed: 120 });
+    const [question, answer, ...more] = await agent.driver.loadMessages(home.project, session);
+    expect(question).toMatchObject({ role: 'user', parts: [{ text: 'Hello' }] });
+    expect(answer).toMatchObject({ parts: [{ type: 'reasoning' }, { tool: 'todowrite', state: { input: { todos: steps } } }, { type: 'text' }], harnessId: 'acp-test-agent' });
+    expect(more).toEqual([]);
+    expect(model.lastRequest.text).toContain('Be kind.\\n\\nHello');
+  });
+
+  test('goes on where it was after the app, or the agent, was started again', async () => {
+    model.script({ text: 'Noted' }, { text: 'Blue' }, { text: 'Still blue' });
+    await agent.ask(session, 'My colour is blue');
+    using restarted = home.startDriver(home.testAgent());
+    expect(await restarted.driver.holdsNativeHistory(home.project, session)).toBe(true);
+    expect(await restarted.ask(session, 'Which colour?')).toBe('Blue');
+    expect(model.lastRequest.body['messages']).toHaveLength(4);
+    // What the agent repeats of the conversation is no part of the answer.
+    expect(restarted.events.filter(({ type }) => type === 'message.part.updated')).toHaveLength(1);
+
+    using forgetful = home.startDriver(home.testAgent({ forgetful: true }));
+    expect(await forgetful.driver.holdsNativeHistory(home.project, session)).toBe(false);
+    await forgetful.ask(session, 'And now?');
+    expect(model.lastRequest.text).toContain('My colour is blue');
+  });
+
+  test('uses the model that was chosen', async () => {
+    const [catalog] = await agent.driver.listProviders(home.project);
+    expect(catalog).toMatchObject({ id: 'acp-test-agent', models: [{ id: 'small', name: 'Small' }, { id: 'large' }] });
+    model.script({ text: 'Yes' }, { text: 'Yes' });
+    await agent.ask(session, 'Hello', { settings: { modelId: 'large' } });
+    expect(model.lastRequest.body['model']).toBe('large');
+    await agent.ask(session, 'Hello', { settings: { modelId: 'unknown' } });
+    expect(model.lastRequest.body['model']).toBe('large');
+  });
+});
+
+describe('the user decides', () => {
+  test('whether a tool runs, and what to do instead', async () => {
+    model.script({ run: 'echo hi > made' }, { tool: 'write_file', input: { path: 'sub/notes.txt', content: 'Notes' } }, { text: 'Done' });
+    void agent.send(session, 'Make files');
+    const first = await agent.next('permission.asked');
+    expect(first.permission).toMatchObject({ permission: 'bash', patterns: ['echo hi > made'], metadata: { input: { command: 'echo hi > made' } }, tool: { messageID: `acp:${session}:1:1` } });
+    expect(existsSync(join(home.project, 'made'))).toBe(false);
+    await agent.driver.replyPermission(home.project, first.permission.id, 'always');
+    await agent.next('session.idle');
+    expect(existsSync(join(home.project, 'made'))).toBe(true);
+    expect(readFileSync(join(home.project, 'sub/notes.txt'), 'utf8')).toBe('Notes');
+
+    const other = await agent.driver.createSession(home.project, 'Other');
+    model.script({ run: 'touch refused' }, { text: 'Very well. ' }, { text: 'As you wish' });
+    void agent.send(other, 'Make another');
+    const { permission } = await agent.next('permission.asked');
+    await agent.driver.replyPermission(home.project, permission.id, 'reject', 'Write a poem instead');
+    await agent.next('session.idle');
+    expect(await agent.answer(other)).toBe('Very well. As you wish');
+    expect(model.lastRequest.text).toContain('Write a poem instead');
+    expect(existsSync(join(home.project, 'refused'))).toBe(false);
+    await expect(agent.driver.replyPermission(home.project, permission.id, 'once')).rejects.toThrow('no longer waits');
+  });
+
+  test('to say something while it works', async () => {
+    model.script({ text: 'A long answer that nobody wants to read to its end', paceMs: 100 }, { text: 'Short' });
+    void agent.send(session, 'Explain');
+    await agent.next('message.part.delta');
+    await agent.driver.steerPrompt(home.project, { sessionId: session, text: 'Be brief', attachments: [], settings: {} });
+    await agent.next('session.idle');
+    expect(await agent.answer(session)).toMatch(/^A long.*Short$/);
+    expect(kinds(agent.events).slice(-2)).toEqual(['message.completed', 'session.idle']);
+    await expect(agent.driver.steerPrompt(home.project, { sessionId: session, text: 'x', attachments: [], settings: {} })).rejects.toThrow('No ACP turn is running');
+  });
+
+  test('to stop it, also when it does not listen', async () => {
+    model.script({ run: 'touch never' });
+    void agent.send(session, 'Make a file');
+    await agent.next('permission.asked');
+    await agent.driver.abort(home.project, session);
+    expect(kinds(agent.events).slice(-2)).toEqual(['message.completed', 'session.idle']);
+    expect(agent.events.at(-2)).not.toHaveProperty('error');
+    expect((await agent.driver.loadMessages(home.project, session)).at(-1)).toMatchObject({ parts: [{ type: 'tool', state: { status: 'aborted' } }] });
+
+    const pid = agent.pids.at(-1)!;
+    model.script({ text: 'Wait', tool: 'misbehave', input: { how: 'deaf' } }, { text: 'Here again' });
+    void agent.send(session, 'Hang');
+    await agent.next('message.part.delta');
+    await pause(200);
+    await agent.driver.abort(home.project, session);
+    expect(agent.events.at(-1)?.type).toBe('session.idle');
+    await expect.poll(() => isAlive(pid)).toBe(false);
+    expect(await agent.ask(session, 'Still there?')).toBe('Here again');
+  });
+});
+
+describe('what goes wrong is told', () => {
+  test('an agent that dies loses one turn', async () => {
+    const other = await agent.driver.createSession(home.project, 'Other');
+    model.script({ text: 'I feel', tool: 'misbehave', input: { how: 'exit' } }, { text: 'Better now' });
+    await agent.ask(session, 'How are you?');
+    expect(await agent.next('session.error')).toMatchObject({ error: 'The ACP agent process exited', rawError: expect.stringContaining('out of luck') });
+    expect(agent.events.filter(({ type }) => type === 'session.idle')).toHaveLength(1);
+    expect((await agent.driver.loadMessages(home.project, session)).at(-1)).toMatchObject({ error: 'The ACP agent process exited', parts: [{ text: 'I feel' }] });
+    expect(await agent.ask(other, 'And now?')).toBe('Better now');
+  });
+
+  test('nonsense is passed over, and what the app does not offer is refused', async () => {
+    model.script({ tool: 'misbehave', input: { how: 'noise' } }, { text: 'Sorry' });
+    expect(await agent.ask(session, 'Be quiet')).toBe('Sorry');
+    expect(model.lastRequest.text).toContain('does not serve terminal/create');
+  });
+
+  test('a failing model, a missing program and a missing sign-in', async () => {
+    model.script({ status: 500, error: 'The model is ill' });
+    await agent.ask(session, 'Hello');
+    expect(await agent.next('session.error')).toMatchObject({ error: expect.stringContaining('The model is ill') });
+
+    using missing = home.startDriver({ ...home.testAgent(), command: 'no-such-agent' });
+    await missing.ask(session, 'Hello');
+    expect(await missing.next('session.error')).toMatchObject({ error: expect.stringContaining('"no-such-agent" was not found') });
+    await expect(missing.driver.ensureReady(home.project)).rejects.toThrow('"no-such-agent" was not found on PATH.');
+    expect(await missing.driver.listProviders(home.project)).toMatchObject([{ catalogStatus: 'unavailable', models: [] }]);
+
+    using signedOut = home.startDriver(home.testAgent({ signIn: true }));
+    await signedOut.ask(session, 'Hello');
+    expect(await signedOut.next('session.error')).toMatchObject({ error: 'Authentication required' });
+  });
+});
+
+test('tool servers get the key of the current turn, and only of their own session', async () => {
+  const utility = (environment: Record<string, string>) => ({
+    utility: { kind: 'mcp', name: 'Utilities', config: { transport: 'stdio', command: 'gateway', environment } } as unknown as Utility, binding: { harnessId: '*', strategy: 'mcp' as const },
+  });
+  const prepare = (sessionId: string, token: string) => agent.driver.prepareUtilityRuntime({
+    projectPath: home.project, sessionId, resolvedUtilities: [utility({ RERORUV_UTILITY_BRIDGE_TOKEN: token, OTHER: 'x' }), utility({})],
+  });
+  const other = await agent.driver.createSession(home.project, 'Other');
+  await prepare(session, 'secret-1');
+  await prepare(other, 'secret-2');
+  model.script({ text: 'Hello' });
+  await agent.ask(session, 'Hello');
+  const { text } = model.lastRequest;
+  expect(text).not.toContain('secret');
+  expect(text).toContain('Utilities-2');
+  const [path = ''] = /[^"\\]*drivers\/acp\/tokens\/[^"\\]*/.exec(text) ?? [];
+  await prepare(session, 'secret-3');
+  expect(readFileSync(path, 'utf8')).toBe('secret-3');
+  using alone = home.startDriver(home.testAgent({ alone: true }));
+  const third = await alone.driver.createSession(home.project, 'Third');
+  await alone.driver.prepareUtilityRuntime({ projectPath: home.project, sessionId: third, resolvedUtilities: [utility({})] });
+  model.script({ text: 'All by myself' });
+  expect(await alone.ask(third, 'Hello')).toBe('All by myself');
+});
+
+test('small jobs leave no trace', async () => {
+  model.script({ text: '**Title: Blue houses.**' });
+  agent.events.length = 0;
+  expect(await agent.driver.generateTitle(home.project, { settings: { providerId: 'acp-test-agent', modelId: 'large' }, message: 'Paint my house blue' })).toBe('Blue houses');
+  expect(agent.driver.lastTitleAttempts).toMatchObject([{ attempt: 1, modelId: 'large', success: true }]);
+  expect(agent.events).toEqual([]);
+});

@@ -1,0 +1,62 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import type { AcpAgent } from '../../src/lib/types/harness.ts';
+import { AcpDriver } from '../../src/main/drivers/acp/acp-driver.ts';
+import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
+import { DriverUnderTest } from './driver-under-test.ts';
+
+const root = join(import.meta.dirname, '../..');
+const log = { dev: () => undefined, info: () => undefined, error: console.error };
+
+/** A user's home with a project in it, on a machine where the agents they added ask a model of our own. */
+export class AcpHome {
+  readonly folder = mkdtempSync(join(tmpdir(), 'reroruv-acp-'));
+  readonly project = join(this.folder, 'project');
+  readonly environment: Record<string, string>;
+  readonly #modelUrl: string;
+
+  constructor(modelUrl: string) {
+    for (const name of ['project', 'home', 'tmp']) mkdirSync(join(this.folder, name));
+    this.#modelUrl = modelUrl;
+    const home = join(this.folder, 'home');
+    this.environment = {
+      HOME: home, PATH: [join(root, 'node_modules/.bin'), process.env['PATH']].join(delimiter),
+      XDG_CONFIG_HOME: join(home, '.config'), XDG_DATA_HOME: join(home, '.local/share'), XDG_CACHE_HOME: join(home, '.cache'), XDG_STATE_HOME: join(home, '.local/state'),
+    };
+  }
+
+  /** The small agent of these tests. */
+  testAgent(options: Record<string, boolean> = {}): AcpAgent {
+    const env = { ...this.environment, MODEL_URL: this.#modelUrl, ACP_AGENT: JSON.stringify(options) };
+    return agent('Test agent', process.execPath, [join(import.meta.dirname, 'acp-agent.ts')], env);
+  }
+
+  openCode(): AcpAgent {
+    const provider = {
+      npm: '@ai-sdk/openai-compatible', options: { baseURL: `${this.#modelUrl}/v1`, apiKey: 'key' },
+      models: { small: { tool_call: true }, large: { tool_call: true } },
+    };
+    const config = {
+      autoupdate: false, share: 'disabled', enabled_providers: ['scripted'], model: 'scripted/small', small_model: 'scripted/small',
+      permission: { bash: 'ask', edit: 'ask' }, provider: { scripted: provider },
+    };
+    return agent('OpenCode', 'opencode', ['acp'], {
+      ...this.environment, OPENCODE_DISABLE_MODELS_FETCH: '1', npm_config_offline: 'true', OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
+    });
+  }
+
+  startDriver(added: AcpAgent): DriverUnderTest<AcpDriver> {
+    const storage = new StorageEngine({ root: join(this.folder, 'config') });
+    const driver = new AcpDriver({ agent: added, agents: { findAcpAgent: async (id) => (id === added.id ? added : undefined) }, storage, log });
+    return new DriverUnderTest(driver, this.project, { harnessId: added.id, providerId: added.id, modelId: 'default', permissionLevel: 'auto_review' });
+  }
+
+  [Symbol.dispose](): void {
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  }
+}
+
+function agent(name: string, command: string, args: string[], env: Record<string, string>): AcpAgent {
+  return { id: `acp-${name.toLowerCase().replace(' ', '-')}`, name, command, args, env, enabled: true, createdAt: 1, updatedAt: 1 };
+}
