@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { AgentEvent } from '../src/lib/types/agent-event.ts';
 import type { Utility } from '../src/lib/types/utility.ts';
 import type { AcpDriver } from '../src/main/drivers/acp/acp-driver.ts';
+import { AcpSignIn } from '../src/main/providers/acp-agent-sign-in.ts';
 import { AcpHome } from './support/acp-home.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
 import { ModelServer } from './support/model-server.ts';
@@ -195,4 +196,14 @@ test('small jobs leave no trace', async () => {
   expect(await agent.driver.generateTitle(home.project, { settings: { providerId: 'acp-test-agent', modelId: 'large' }, message: 'Paint my house blue' })).toBe('Blue houses');
   expect(agent.driver.lastTitleAttempts).toMatchObject([{ attempt: 1, modelId: 'large', success: true }]);
   expect(agent.events).toEqual([]);
+});
+
+test('the agent itself signs the user in', async () => {
+  using fresh = new AcpHome(model.url);
+  const signIn = new AcpSignIn();
+  const added = fresh.testAgent({ signIn: true });
+  const methods = [{ id: 'key', name: 'Use a key', description: 'Stores a key' }];
+  expect(await signIn.acpAgentAuthStatus(added, fresh.project)).toEqual({ state: 'unauthenticated', accounts: [], detail: 'Authentication required', methods });
+  expect(await signIn.authenticateAcpAgent(added, 'key', fresh.project)).toEqual({ state: 'authenticated', accounts: [], methods });
+  expect(await signIn.acpAgentAuthStatus({ ...added, command: 'no-such-agent' }, fresh.project)).toMatchObject({ state: 'error', methods: [] });
 });
