@@ -40,6 +40,7 @@ import { createAgentProcesses } from './agent-processes.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
 import { createChatEngine } from './conversation-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
+import { createScopeServices } from './scope-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 
@@ -80,9 +81,14 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   const projectManager = new ProjectManager(database, { configRoot: root, backgroundIo });
   const scopeManager = new ScopeManager(database);
   const threadBroadcast = new ThreadBroadcast({ windows: shell.windows });
+  const { scopeRoots, scopeWorktrees, scopeConfirmations, worktreeHealth } = createScopeServices({
+    windows: shell.windows, projectManager, scopeManager,
+    later: { get threadManager() { return threadManager; }, get projectFilesService() { return projectFilesService; }, get chatEngine() { return chatEngine; } },
+  });
   const threadManager = new ThreadManager(database, {
     configRoot: root,
     storage,
+    scopeRoots,
     onChange: (...change) => threadBroadcast.broadcastThreadUpdate(...change),
     onDraftChange: (...change) => threadBroadcast.sendThreadDraftUpdated(...change),
     onDelete: (thread) => chatEngine.units['threads-delete'].tearDownThread(thread),
@@ -92,13 +98,12 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   pipeline.add('services', 'thread drafts', () => threadManager.flushDraftWrites());
   const threadCreation = new ThreadCreationCoordinator(Logger);
 
-  const projectFilesService = new ProjectFilesService({ projects: projectManager, backgroundIo });
+  const projectFilesService = new ProjectFilesService({ projects: projectManager, backgroundIo, scopeRoots });
   const checkpointManager = new CheckpointManager(database);
   const agentProcesses = createAgentProcesses(shell, root);
-  // Behind the engine, which ends its turns first.
-  pipeline.add('services', 'agent processes', () => agentProcesses.killAll());
   const chatEngine = createChatEngine({
-    windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, pipeline,
+    windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, scopeRoots,
+    pipeline,
   });
 
   const recovery = new ConversationRecovery({
@@ -109,7 +114,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
 
   const validator = new PrivilegedIpcValidator({
     navigationTargets: appRendererNavigationTargets({ pagesDirectory: shell.app.paths.pages, shippedBuild: !isUnpackagedLaunch() }),
-    scopes: createPathScopes({ configRoot: root, projectManager, getScopeRootPath, scopeManager }),
+    scopes: createPathScopes({ configRoot: root, projectManager, getScopeRootPath, scopeManager, scopeWorktrees: { health: worktreeHealth } }),
   });
   const ipc = new TrustedIpcMain(shell.ipc, validator);
   const gatedIpc = new TrustedIpcMain(afterDataGate(shell.ipc), validator);
@@ -140,7 +145,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
       get backgroundLifecycle() { return state.backgroundLifecycle ?? undefined; },
     },
     conversations: chatEngine.units['messages-load'],
-    projectManager, projectDeletion, projectFilesService, scopeManager, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
+    projectManager, projectDeletion, projectFilesService, scopeManager, scopeWorktrees, scopeConfirmations, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
     checkpointManager, threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
     threadBranches: new ThreadBranchSettler({
       log: Logger,
@@ -149,7 +154,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     }),
     ...createHandlerFunctions({
       projectManager, threadManager, threadCreation,
-      scopeRoots: { resolveCompatibilityRoot: async (projectId) => (await projectManager.getProject(projectId))?.path },
+      scopeRoots,
       threadAttachmentDirectory: (_project, { projectId, threadId }) => join(root, 'projects', projectId, 'threads', threadId, 'attachments'),
     }),
   });
@@ -175,7 +180,9 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
       recovery.noteWorkLeftBehind();
     },
     async startLateServices() {
-      await Promise.all([recovery.start(), providerConnection.checkAll()]);
+      await Promise.all([
+        recovery.start(), providerConnection.checkAll(), scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)),
+      ]);
     },
   };
 }

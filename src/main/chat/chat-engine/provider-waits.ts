@@ -6,7 +6,7 @@ import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
 
-const CONNECTION_WAIT_MESSAGE = 'The connection was lost. This turn goes on by itself when it is back.';
+const CONNECTION_WAIT_MESSAGE = 'The connection was lost. The turn waits until it is back.';
 /** A harness needs a while to give up on a connection that is gone. */
 const CONNECTION_BLAME_MS = 30_000;
 const CONNECTION_RETRY_MS = 3_000;

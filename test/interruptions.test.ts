@@ -1,0 +1,115 @@
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { RunningApp, TestHome, waitFor } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+
+let model: ModelServer;
+beforeAll(async () => {
+  model = await ModelServer.start();
+});
+afterAll(() => model[Symbol.asyncDispose]());
+
+const environment = (): Record<string, string> => ({
+  ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+});
+
+async function startWithProject(home: TestHome, changes: Record<string, string> = {}): Promise<RunningApp> {
+  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { ...environment(), ...changes } });
+  const { page } = app;
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Claude Code');
+  await choose(page, 'Permissions', 'Full Access');
+  return app;
+}
+
+async function choose(page: Page, what: string, option: string): Promise<void> {
+  await page.getByRole('combobox', { name: what }).click();
+  await page.getByRole('option', { name: option }).click();
+}
+
+async function say(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Message' }).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+/** The command lines of all that runs in the home, the app and its window included. */
+function processesIn({ folder }: TestHome): string[] {
+  return readdirSync('/proc').filter((name) => /^\d+$/.test(name)).flatMap((pid) => {
+    try {
+      const belongs = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(`HOME=${folder}`);
+      return belongs ? [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')] : [];
+    } catch {
+      // It ended while we looked.
+      return [];
+    }
+  }).filter(Boolean);
+}
+
+const conversationIn = (page: Page): Locator => page.getByRole('region', { name: 'Conversation' });
+
+test('an agent whose app was killed goes on after the next start, and nothing of the old run stays', async () => {
+  using home = new TestHome();
+  {
+    await using app = await startWithProject(home);
+    model.script({ text: 'First a server.', run: 'setsid -f sleep 3600' }, { text: 'It runs, and next I will', hang: true });
+    await say(app.page, 'Start the server and test it');
+    await conversationIn(app.page).getByText('It runs, and next I will').waitFor();
+    expect(processesIn(home)).toContainEqual(expect.stringContaining('sleep 3600'));
+    await app.stop('SIGKILL');
+  }
+  model.script({ text: 'test it. All is well.' });
+  await using app = await RunningApp.start(home, { environment: environment() });
+  const conversation = conversationIn(app.page);
+  await conversation.getByText('test it. All is well.').waitFor();
+  const words = await conversation.innerText();
+  for (const text of ['Start the server and test it', 'First a server.', 'It runs, and next I will', 'Reroruv stopped before the agent had finished.']) {
+    expect(words.split(text), text).toHaveLength(2);
+  }
+  expect(model.lastRequest.text).toContain('Start the server and test it');
+  await app.screenshot('resumed-after-kill');
+  expect(processesIn(home)).not.toContainEqual(expect.stringContaining('sleep 3600'));
+  expect(await app.stop()).toBe(0);
+  await waitFor(() => processesIn(home).length === 0 || undefined);
+});
+
+test('a turn that was closed with the app waits until its user wants it to go on', async () => {
+  using home = new TestHome();
+  {
+    await using app = await startWithProject(home);
+    model.script({ text: 'Once upon a time', hang: true });
+    await say(app.page, 'Tell me a story');
+    await conversationIn(app.page).getByText('Once upon a time').waitFor();
+    expect(await app.stop()).toBe(0);
+  }
+  await using app = await RunningApp.start(home, { environment: environment() });
+  await conversationIn(app.page).getByText('Reroruv was closed before the agent had finished.').waitFor();
+  await app.screenshot('closed-in-a-turn');
+  model.script({ text: 'there was a ledger.' });
+  await app.page.getByRole('button', { name: 'Continue' }).click();
+  await conversationIn(app.page).getByText('there was a ledger.').waitFor();
+  expect(model.lastRequest.text).toContain('Tell me a story');
+});
+
+test('a turn that lost its connection goes on when that is back', async () => {
+  using home = new TestHome();
+  const { port } = new URL(model.url);
+  const road = createServer((socket) => {
+    if (existsSync(home.offlineMark)) return socket.destroy();
+    socket.pipe(connect(Number(port), '127.0.0.1')).pipe(socket);
+  }).listen(0, '127.0.0.1');
+  await once(road, 'listening');
+  const address = road.address();
+  if (typeof address !== 'object' || !address) throw new Error('No port');
+  writeFileSync(home.offlineMark, '');
+  await using app = await startWithProject(home, { ANTHROPIC_BASE_URL: `http://127.0.0.1:${address.port}` });
+  await say(app.page, 'Add up the totals');
+  await app.page.getByText('The connection was lost.', { exact: false }).first().waitFor({ timeout: 60_000 });
+  await app.screenshot('waits-for-connection');
+  model.script({ text: 'The totals are right.' });
+  rmSync(home.offlineMark);
+  await conversationIn(app.page).getByText('The totals are right.').waitFor({ timeout: 60_000 });
+  road.close();
+});
