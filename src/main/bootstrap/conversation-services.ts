@@ -13,6 +13,7 @@ import type { ThreadManager } from '../engines/thread-manager.ts';
 import type { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
+import type { ThreadScopeRootProvider } from '../workspaces/scope-root-resolver.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
 export interface ConversationOptions {
@@ -26,14 +27,15 @@ export interface ConversationOptions {
   threadCreation: ThreadCreationCoordinator;
   checkpointManager: CheckpointManager;
   agentProcesses: AgentProcessService;
+  scopeRoots: ThreadScopeRootProvider;
   pipeline: ShutdownPipeline;
 }
 
 /** The conversation engine with the coding agents it drives. */
 export function createChatEngine(options: ConversationOptions): ChatEngine {
-  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, pipeline } = options;
+  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, scopeRoots, pipeline } = options;
   const engine = new ChatEngine({
-    storage, database, threadManager, threadCreation, checkpointManager,
+    storage, database, threadManager, threadCreation, checkpointManager, scopeRoots,
     drivers: [new ClaudeCodeDriver(storage)],
     services: {
       windows, backgroundIo, projectFilesService, agentProcesses,

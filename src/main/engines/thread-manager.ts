@@ -230,18 +230,27 @@ export class ThreadManager {
   // Changes
 
   /** A new scope or binding also moves the thread's folder; a running thread may not lose the folder under its turn. */
-  async updateThread(projectId: string, threadId: string, patch: ThreadPatch): Promise<Thread> {
+  updateThread(projectId: string, threadId: string, patch: ThreadPatch): Promise<Thread> {
+    return this.#update(projectId, threadId, patch, assertScopeMove);
+  }
+
+  /** For an agent that moves its own thread: its running turn keeps its folder, and the next one gets the scope's. */
+  moveThreadIntoScope(projectId: string, threadId: string, scopeBucketId: string): Promise<Thread> {
+    return this.#update(projectId, threadId, { scopeBucketId }, () => {});
+  }
+
+  async #update(projectId: string, threadId: string, patch: ThreadPatch, assertMove: typeof assertScopeMove): Promise<Thread> {
     const targetScopeId = patch.scopeBucketId === null ? DEFAULT_SCOPE_BUCKET_ID : patch.scopeBucketId;
     const isMove = (thread: Thread) => targetScopeId !== undefined && targetScopeId !== (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID);
     const current = this.#rows.requireOwnedThread(projectId, threadId);
     const buckets = isMove(current) ? await this.#binding.bucketsOf(projectId) : [];
-    if (targetScopeId !== undefined) assertScopeMove(current, targetScopeId, buckets);
+    if (targetScopeId !== undefined) assertMove(current, targetScopeId, buckets);
     if (patch.boundScope) await this.#binding.assertBoundScopeTarget(patch.boundScope);
     const placed = isMove(current) || patch.boundScope !== undefined || patch.workingDirectory !== undefined;
     const workingDirectory = placed ? await this.#binding.resolveWorkingDirectory(patchedThread(current, patch)) : undefined;
 
     return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
-      if (targetScopeId !== undefined) assertScopeMove(stored, targetScopeId, buckets);
+      if (targetScopeId !== undefined) assertMove(stored, targetScopeId, buckets);
       const now = Date.now();
       return {
         ...patchedThread(stored, patch),

@@ -51,7 +51,12 @@ export class ThreadScopeBindingService {
 
   async resolveCompatibilityRoot(projectId: string, scopeBucketId: string | undefined, thread: Pick<Thread, 'workingDirectory'>): Promise<void> {
     if (!scopeBucketId || usesThreadWorkspaceMount(projectId)) return;
-    thread.workingDirectory = await this.resolveRoot(projectId, scopeBucketId) ?? thread.workingDirectory;
+    try {
+      thread.workingDirectory = await this.resolveRoot(projectId, scopeBucketId) ?? thread.workingDirectory;
+    } catch (error) {
+      // The folder of a project on another machine can't be looked at from here.
+      if ((await this.#projects.getViaWorker(projectId))?.source !== 'ssh') throw error;
+    }
   }
 
   async resolveBoundCompatibilityRoot({ projectId, scopeBucketId }: ThreadBoundScope, thread: Pick<Thread, 'workingDirectory'>): Promise<void> {

@@ -23,11 +23,11 @@ export function createPathScopes(services: PathScopeServices): PathScopes {
     const folders: string[] = [];
     try {
       const { buckets } = await services.scopeManager.getBoardSnapshot(projectId);
-      for (const { id, root } of buckets) {
-        if (!isManagedScopeRoot(root)) continue;
+      await Promise.all(buckets.map(async ({ id, root }) => {
+        if (!isManagedScopeRoot(root)) return;
         const health = await services.scopeWorktrees?.health(projectId, id).catch(() => undefined);
         if (health?.category === 'healthy') folders.push(services.getScopeRootPath(projectId, root.directoryName));
-      }
+      }));
     } catch (error) {
       // One damaged board must not take file access from every other project.
       Logger.error('Scope board unreadable, its worktrees are left out:', { projectId, error });

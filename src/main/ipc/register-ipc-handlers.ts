@@ -3,6 +3,7 @@ import { registerConfigHandlers } from './handlers/config-handlers.ts';
 import { registerFileHandlers } from './handlers/file-handlers.ts';
 import { registerProjectHandlers } from './handlers/project-handlers.ts';
 import { registerScopeHandlers } from './handlers/scope-handlers.ts';
+import { registerScopeWorktreeHandlers } from './handlers/scope-worktree-handlers.ts';
 import { registerSystemHandlers } from './handlers/system-handlers.ts';
 import { registerThreadHandlers } from './handlers/thread-handlers.ts';
 import { registerThreadHydrationHandlers } from './handlers/thread-hydration-handlers.ts';
@@ -13,6 +14,7 @@ const HANDLER_FAMILIES = [
   registerConfigHandlers,
   registerProjectHandlers,
   registerScopeHandlers,
+  registerScopeWorktreeHandlers,
   registerSystemHandlers,
   registerFileHandlers,
   registerThreadHydrationHandlers,

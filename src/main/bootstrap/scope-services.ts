@@ -1,0 +1,87 @@
+import { SingleFlight } from '../../lib/single-flight.ts';
+import type { ScopeTarget, ScopeWorktreeHealth, WorktreeRegistration } from '../../lib/types/scope.ts';
+import type { ScopeWorktreeProgress } from '../../lib/types/scope-worktree.ts';
+import type { Windows } from '../../shell/index.ts';
+import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import type { ProjectFilesService } from '../editor/project-files-service.ts';
+import type { ProjectManager } from '../engines/project-manager.ts';
+import type { ScopeManager } from '../engines/scope-manager.ts';
+import type { ThreadManager } from '../engines/thread-manager.ts';
+import { ScopeWorktreeService } from '../git/scope-worktree/scope-worktree-service.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import { Logger } from '../system/logger.ts';
+import { AssignmentWorkerScopeService } from '../workspaces/assignment-worker-scope-service.ts';
+import { ScopeConfirmations } from '../workspaces/scope-confirmations.ts';
+import { ScopeRootResolver, scopeRootProvider } from '../workspaces/scope-root-resolver.ts';
+import type { ThreadScopeRootProvider } from '../workspaces/scope-root-resolver.ts';
+import { moveThreadFolders } from '../workspaces/scope-thread-folders.ts';
+import { ScopeToolService } from '../workspaces/scope-tool-service.ts';
+
+export interface ScopeServiceOptions {
+  windows: Windows;
+  projectManager: ProjectManager;
+  scopeManager: ScopeManager;
+  /** These need the scopes' folders themselves, and are made after. */
+  later: { readonly threadManager: ThreadManager; readonly projectFilesService: ProjectFilesService; readonly chatEngine: ChatEngine };
+}
+
+export interface ScopeServices {
+  scopeRoots: ThreadScopeRootProvider;
+  scopeWorktrees: ScopeWorktreeService;
+  scopeConfirmations: ScopeConfirmations;
+  /** For the agents' `tdl:scope` utility. */
+  scopeTool: ScopeToolService;
+  workerScopes: AssignmentWorkerScopeService;
+  /** For the many checks of paths that pages name: scopes of one project share a look at git. */
+  worktreeHealth(projectId: string, scopeBucketId: string): Promise<ScopeWorktreeHealth>;
+}
+
+/** The folders that scopes work in, and who makes, mends and removes them. */
+export function createScopeServices({ windows, projectManager, scopeManager, later }: ScopeServiceOptions): ScopeServices {
+  const announce = ({ projectId, scopeBucketId }: ScopeTarget): void => {
+    for (const { contents } of windows.all()) sendToRenderer(contents, 'scope:boardChanged', projectId, scopeBucketId);
+  };
+  const onProgress = (progress: ScopeWorktreeProgress): void => {
+    for (const { contents } of windows.all()) sendToRenderer(contents, 'scope:worktree:progress', progress);
+  };
+  const followRoot = async (target: ScopeTarget): Promise<void> => {
+    later.projectFilesService.forgetRoots(target.projectId);
+    later.projectFilesService.invalidateProject(target.projectId, target.scopeBucketId);
+    announce(target);
+    const threads = {
+      scopeOwnedThreads: (...scope: [string, string]) => later.threadManager.scopeThreads.scopeOwnedThreads(...scope),
+      updateThread: (...change: Parameters<ThreadManager['updateThread']>) => later.threadManager.updateThread(...change),
+    };
+    await moveThreadFolders({ scopes: scopeManager, scopeRoots, threads }, target);
+  };
+  const scopeThreads = {
+    countThreadsInScope: (...scope: [string, string]) => later.threadManager.scopeThreads.countThreadsInScope(...scope),
+    deleteThreadsInScope: (...scope: [string, string]) => later.threadManager.scopeThreads.deleteThreadsInScope(...scope),
+    moveThreadsOutOfScope: (...scope: [string, string]) => later.threadManager.scopeThreads.moveThreadsOutOfScope(...scope),
+    moveThreadIntoScope: (...move: [string, string, string]) => later.threadManager.moveThreadIntoScope(...move),
+  };
+
+  const scopeWorktrees = new ScopeWorktreeService(scopeManager, projectManager, {
+    scopeThreads,
+    activeProcesses: { hasActiveProcessesFor: (...scope) => later.chatEngine.units.processes.hasActiveProcessesInScope(...scope) },
+    onBoardChanged: (target) => void followRoot(target).catch((error: unknown) => Logger.error('Threads could not follow their scope to its folder:', error)),
+  });
+  const scopeRoots = scopeRootProvider(new ScopeRootResolver(projectManager, scopeManager, scopeWorktrees));
+  const scopeConfirmations = new ScopeConfirmations({ windows });
+
+  const listings = new SingleFlight<WorktreeRegistration[]>();
+  const glance = new ScopeRootResolver(projectManager, scopeManager, {
+    listWorktrees: (repoPath) => listings.run(repoPath, () => scopeWorktrees.listWorktrees(repoPath)),
+  });
+  return {
+    scopeRoots, scopeWorktrees, scopeConfirmations,
+    scopeTool: new ScopeToolService(scopeWorktrees, scopeManager, projectManager, undefined, {
+      scopeThreads, onBoardChanged: announce, onProgress, requestConfirmation: (request) => scopeConfirmations.requestScopeConfirmation(request),
+    }),
+    workerScopes: new AssignmentWorkerScopeService(scopeWorktrees, scopeManager, projectManager, { onBoardChanged: announce, onProgress }),
+    async worktreeHealth(projectId, scopeBucketId) {
+      const resolution = await glance.resolve({ projectId, scopeBucketId });
+      return resolution.ok ? { category: 'healthy' } : resolution.health;
+    },
+  };
+}

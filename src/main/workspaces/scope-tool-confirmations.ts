@@ -1,0 +1,203 @@
+import { randomUUID } from 'node:crypto';
+import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
+import type { ScopeBucket, ScopeTarget } from '../../lib/types/scope.ts';
+import type { ScopeConfirmationRequest, ScopeLifecycleSnapshot } from '../../lib/types/scope-worktree.ts';
+import type { DestructiveScopeAction, ScopeToolCall } from './scope-tool-input.ts';
+import { requireManagedTarget, resolveCustomScope, resolveScope } from './scope-tool-references.ts';
+import { conflictNextStep } from './scope-tool-host.ts';
+import type { ScopeToolContext, ScopeToolHost } from './scope-tool-host.ts';
+
+/** Long enough to read, and within the life of the token that the answer is for. */
+const DEFAULT_CONFIRMATION_TIMEOUT_MS = 300_000;
+
+type WorkFacts = Pick<ScopeLifecycleSnapshot, 'dirtyFiles' | 'unpushedCommits' | 'hasActiveProcesses'>;
+
+const NO_WORK: WorkFacts = { dirtyFiles: [], unpushedCommits: 0, hasActiveProcesses: false };
+
+/** What is about to happen, once everything about it has been looked at. */
+interface Removal {
+  bucket: ScopeBucket;
+  mergeTarget?: ScopeBucket;
+  threadCount: number;
+  facts: WorkFacts;
+  carryOut(): Promise<Record<string, unknown>>;
+}
+
+export function destructiveSummary(call: Pick<ScopeToolCall, 'action' | 'deleteBranch'>, { name, root }: ScopeBucket, mergeTargetName?: string): string {
+  const label = isManagedScopeRoot(root) ? 'the worktree scope' : 'the scope';
+  switch (call.action) {
+    case 'detach_worktree': return `detach the worktree from ${label} “${name}” (the scope and its branch stay; only the checkout is removed)`;
+    case 'delete_scope': return `delete ${label} “${name}”${call.deleteBranch ? ' and its branch' : ''}`;
+    case 'merge_into_project': return `merge the scope “${name}” into ${mergeTargetName ?? 'the project'}`;
+    default: return `change ${label} “${name}”`;
+  }
+}
+
+export function destructiveConsequences(
+  call: Pick<ScopeToolCall, 'action' | 'deleteBranch' | 'threads' | 'mode'>, { root }: ScopeBucket,
+  snapshot: Pick<WorkFacts, 'dirtyFiles' | 'unpushedCommits'> | undefined, threadCount: number,
+): string[] {
+  const lines = actionConsequences(call, isManagedScopeRoot(root), threadCount);
+  if (snapshot && snapshot.dirtyFiles.length > 0) lines.push(`${count(snapshot.dirtyFiles.length, 'uncommitted file')} in the checkout are discarded.`);
+  if (snapshot && snapshot.unpushedCommits > 0) lines.push(`${count(snapshot.unpushedCommits, 'commit')} on the scope branch exist nowhere else.`);
+  return lines;
+}
+
+/** Without `confirm` nothing happens but an honest look at what would. */
+export async function runDestructive(
+  host: ScopeToolHost, call: ScopeToolCall & { action: DestructiveScopeAction }, context: ScopeToolContext,
+): Promise<Record<string, unknown>> {
+  const removal = await inspect(host, call, context);
+  const { bucket, threadCount, facts } = removal;
+  const summary = destructiveSummary(call, bucket, removal.mergeTarget?.name);
+  const losesCheckout = call.action !== 'merge_into_project' || (call.mode ?? 'merge-keep') !== 'merge-keep';
+  const consequences = destructiveConsequences(call, bucket, losesCheckout ? facts : undefined, threadCount);
+  if (call.confirm !== true) {
+    return {
+      confirmed: false, summary, consequences, preflight: { ...facts, threadCount },
+      challenge: `Nothing was changed. This would ${summary}. Repeat the call with confirm true only if the user asked for exactly this.`,
+    };
+  }
+  if (facts.hasActiveProcesses) throw new Error(`The scope “${bucket.name}” has live processes, so nothing was removed. Stop them and try again.`);
+  if (context.permissionLevel === 'auto_review') {
+    const approved = await requestUserApproval(host, {
+      action: call.action, summary, consequences, projectId: context.projectId, projectName: host.project.name, scopeBucketId: bucket.id, scopeName: bucket.name,
+      threadId: context.threadId, threadTitle: context.threadTitle, ...facts,
+    });
+    if (!approved) throw new Error('The user did not approve this, so nothing was removed. Do not try again unless they ask for it.');
+  }
+  await requireIdleForDestructive(host, bucket, context.projectId);
+  return { confirmed: true, summary, ...await removal.carryOut() };
+}
+
+/** Anything but a clear yes in time is a no. */
+export async function requestUserApproval(
+  { options }: Pick<ScopeToolHost, 'options'>, input: Omit<ScopeConfirmationRequest, 'requestId' | 'expiresAt'>,
+): Promise<boolean> {
+  if (!options.requestConfirmation) {
+    throw new Error('This action needs the user to confirm it, but no confirmation surface is available in this session. Ask the user to do it from the scope board.');
+  }
+  const expiresAt = Date.now() + (options.confirmationTimeoutMs ?? DEFAULT_CONFIRMATION_TIMEOUT_MS);
+  const {
+    action, summary, consequences, projectId, projectName, scopeBucketId, scopeName, threadId, threadTitle, dirtyFiles, unpushedCommits, hasActiveProcesses,
+  } = input;
+  return options.requestConfirmation({
+    requestId: randomUUID(), action, summary, consequences, projectId, projectName, scopeBucketId, scopeName, threadId, threadTitle, dirtyFiles,
+    unpushedCommits, hasActiveProcesses, expiresAt,
+  });
+}
+
+/** The measurement that the user is shown is the one the token stands for: what comes later is refused, not lost. */
+function inspect(host: ScopeToolHost, call: ScopeToolCall & { action: DestructiveScopeAction }, context: ScopeToolContext): Promise<Removal> {
+  switch (call.action) {
+    case 'detach_worktree': return inspectDetachment(host, call, context);
+    case 'delete_scope': return inspectDeletion(host, call, context);
+    case 'merge_into_project': return inspectMerge(host, call, context);
+  }
+}
+
+async function inspectDetachment(host: ScopeToolHost, call: ScopeToolCall, { projectId, scopeBucketId: callerScopeId }: ScopeToolContext): Promise<Removal> {
+  const { target, bucket, root } = requireManagedTarget(projectId, host.scopes.getBoard(projectId), call.scope, callerScopeId);
+  const { confirmationId, ...facts } = await measure(host, call, 'detach', target);
+  return {
+    bucket, facts, threadCount: await countThreads(host, target),
+    async carryOut() {
+      await host.worktrees.confirmDetach(target, confirmationId, true);
+      host.options.onBoardChanged?.({ ...target, summary: `detached the worktree of the scope ${bucket.name}` });
+      return { detached: true, branch: root.branch };
+    },
+  };
+}
+
+async function inspectDeletion(host: ScopeToolHost, call: ScopeToolCall, { projectId, scopeBucketId: callerScopeId }: ScopeToolContext): Promise<Removal> {
+  const bucket = resolveCustomScope(host.scopes.getBoard(projectId), call.scope, callerScopeId, 'deleted');
+  const target: ScopeTarget = { projectId, scopeBucketId: bucket.id };
+  const isManaged = isManagedScopeRoot(bucket.root);
+  const threadCount = await countThreads(host, target);
+  const { confirmationId, ...facts } = isManaged ? await measure(host, call, 'delete-scope', target) : { ...NO_WORK, confirmationId: '' };
+  const settleThreads = (): Promise<void> => disposeScopeThreads(host, call, target, threadCount);
+  return {
+    bucket, facts, threadCount,
+    async carryOut() {
+      if (isManaged) {
+        await host.worktrees.confirmDeleteScope(target, confirmationId, call.deleteBranch === true, settleThreads);
+      } else {
+        await settleThreads();
+        host.scopes.deleteBucket(projectId, bucket.id);
+      }
+      host.options.onBoardChanged?.({ ...target, summary: `deleted the scope ${bucket.name}` });
+      return { deleted: true };
+    },
+  };
+}
+
+async function inspectMerge(host: ScopeToolHost, call: ScopeToolCall, { projectId, scopeBucketId: callerScopeId }: ScopeToolContext): Promise<Removal> {
+  const board = host.scopes.getBoard(projectId);
+  const { target, bucket } = requireManagedTarget(projectId, board, call.scope, callerScopeId);
+  const mergeTarget = resolveScope(board, call.target ?? DEFAULT_SCOPE_BUCKET_ID, callerScopeId);
+  const into: ScopeTarget = { projectId, scopeBucketId: mergeTarget.id };
+  const mode = call.mode ?? 'merge-keep';
+  const { confirmationId, dirtyFiles, hasActiveProcesses, threadCount, targetBranch } = await host.worktrees.mergePreflight(target, into, mode);
+  return {
+    // The commits are in the target by the time anything is removed.
+    bucket, mergeTarget, threadCount, facts: { dirtyFiles, unpushedCommits: 0, hasActiveProcesses },
+    async carryOut() {
+      const { merged, conflicted } = await host.worktrees.confirmMerge(target, into, mode, confirmationId);
+      if (merged && mode !== 'merge-keep') {
+        host.options.onBoardChanged?.({ ...target, summary: `merged the scope ${bucket.name} into ${mergeTarget.name} and deleted it` });
+      }
+      return {
+        merged, mode, targetBranch, conflicted,
+        ...(conflicted.length > 0 && { next: `The merge waits in the checkout of “${mergeTarget.name}”. ${conflictNextStep('merge')}` }),
+      };
+    },
+  };
+}
+
+/** A mere question needs no token. */
+async function measure(
+  { worktrees }: ScopeToolHost, { confirm }: ScopeToolCall, action: 'detach' | 'delete-scope', target: ScopeTarget,
+): Promise<WorkFacts & { confirmationId: string }> {
+  const measured = confirm === true ? await worktrees.preflight(action, target) : { ...await worktrees.lifecycleSnapshot(target), confirmationId: '' };
+  const { dirtyFiles, unpushedCommits, hasActiveProcesses, confirmationId } = measured;
+  return { dirtyFiles, unpushedCommits, hasActiveProcesses, confirmationId };
+}
+
+/** The user may have taken minutes to answer. */
+async function requireIdleForDestructive({ worktrees }: ScopeToolHost, { id, name, root }: ScopeBucket, projectId: string): Promise<void> {
+  if (!isManagedScopeRoot(root) || !(await worktrees.lifecycleSnapshot({ projectId, scopeBucketId: id })).hasActiveProcesses) return;
+  throw new Error(`The scope “${name}” gained live processes since it was inspected, so nothing was removed. Stop them and try again.`);
+}
+
+async function countThreads({ options }: ScopeToolHost, { projectId, scopeBucketId }: ScopeTarget): Promise<number> {
+  return await options.scopeThreads?.countThreadsInScope(projectId, scopeBucketId) ?? 0;
+}
+
+async function disposeScopeThreads({ options }: ScopeToolHost, { threads }: ScopeToolCall, { projectId, scopeBucketId }: ScopeTarget, threadCount: number): Promise<void> {
+  if (threadCount === 0) return;
+  if (threads === 'delete') await options.scopeThreads?.deleteThreadsInScope(projectId, scopeBucketId);
+  else await options.scopeThreads?.moveThreadsOutOfScope(projectId, scopeBucketId);
+}
+
+function actionConsequences({ action, deleteBranch, threads, mode }: Pick<ScopeToolCall, 'action' | 'deleteBranch' | 'threads' | 'mode'>, isManaged: boolean, threadCount: number): string[] {
+  switch (action) {
+    case 'detach_worktree': return ['The worktree checkout directory is removed.', 'The scope, its threads and its branch are kept.'];
+    case 'delete_scope': return [
+      'The scope is removed from the project board.',
+      ...(isManaged ? ['Its worktree checkout is removed.', deleteBranch ? 'Its managed branch is deleted permanently.' : 'Its managed branch is kept.'] : []),
+      ...(threadCount > 0 ? [`${count(threadCount, 'thread')} ${threads === 'delete' ? 'and their conversations are deleted permanently.' : 'move to the Default scope.'}`] : []),
+    ];
+    case 'merge_into_project': return ['The scope’s branch is merged into the target scope’s checkout.', AFTER_MERGE[mode ?? 'merge-keep'], 'Nothing is pushed to a remote.'];
+    default: return [];
+  }
+}
+
+const AFTER_MERGE = {
+  'merge-keep': 'The source scope, its worktree and its branch are kept.',
+  'merge-delete': 'Then the source scope, its worktree and its branch are deleted.',
+  'merge-move-to-default': 'Then the source scope is deleted and its threads move to the Default scope.',
+} as const;
+
+function count(number: number, noun: string): string {
+  return `${number} ${noun}${number === 1 ? '' : 's'}`;
+}

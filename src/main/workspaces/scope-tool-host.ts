@@ -1,0 +1,90 @@
+import type { PermissionLevel } from '../../lib/permission-level.ts';
+import type { Project } from '../../lib/types/project.ts';
+import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../../lib/types/scope-worktree.ts';
+import type { ScopeManager } from '../engines/scope-manager.ts';
+import type { ScopeWorktreeService } from '../git/scope-worktree/scope-worktree-service.ts';
+import type { ScopeThreads } from '../git/scope-worktree/worktree-merge.ts';
+import type { SyncStrategy } from './scope-tool-input.ts';
+
+/** The turn on whose behalf an agent manages scopes. */
+export interface ScopeToolContext {
+  projectId: string;
+  scopeBucketId: string;
+  threadId: string;
+  threadTitle: string;
+  permissionLevel: PermissionLevel;
+}
+
+export interface ScopeToolGitStatus {
+  clean: boolean;
+  conflictState: 'none' | 'merge' | 'rebase';
+  conflicted: string[];
+  ahead: number;
+  behind: number;
+}
+
+export interface ScopeSyncResult {
+  status: ScopeToolGitStatus;
+  branch: string;
+  peerBranch: string;
+  ref: string;
+  fetched: boolean;
+  remote: string | null;
+  incoming: number;
+  peerAhead: number;
+  danglingReferences: unknown[];
+  changedDependencyManifests: string[];
+}
+
+/** What the tool needs of the app's git engine. */
+export interface ScopeToolGit {
+  getStatus(path: string): Promise<ScopeToolGitStatus>;
+  syncWith(path: string, options: { direction: 'from' | 'to'; peer: { path: string; label: string }; strategy: SyncStrategy; token?: string }): Promise<ScopeSyncResult>;
+  /** Never forces. */
+  push(path: string, options: { remote: string; branch: string; token?: string }): Promise<ScopeToolGitStatus>;
+}
+
+export interface PullRequestInput {
+  projectId: string;
+  projectPath: string;
+  title: string;
+  body: string;
+  head: string;
+  base: string;
+  draft: boolean;
+}
+
+export interface ScopeToolOptions {
+  scopeThreads?: ScopeThreads & {
+    /** From its next turn on, also when one is running. */
+    moveThreadIntoScope(projectId: string, threadId: string, scopeBucketId: string): Promise<unknown>;
+  };
+  /** `summary` says in the past tense what the agent did. */
+  onBoardChanged?: (change: { projectId: string; scopeBucketId: string; summary: string }) => void;
+  onProgress?: (progress: ScopeWorktreeProgress) => void;
+  defaultPullStrategy?: () => SyncStrategy | undefined | Promise<SyncStrategy | undefined>;
+  resolveGitToken?: (projectId: string) => Promise<string | undefined>;
+  createPullRequest?: (input: PullRequestInput) => Promise<{ number: number; url: string; title: string }>;
+  /** Asks the user. */
+  requestConfirmation?: (request: ScopeConfirmationRequest) => Promise<boolean>;
+  confirmationTimeoutMs?: number;
+}
+
+/** What the actions of one call share. */
+export interface ScopeToolHost {
+  worktrees: ScopeWorktreeService;
+  scopes: ScopeManager;
+  git: ScopeToolGit | undefined;
+  options: ScopeToolOptions;
+  /** The caller's, with a local folder. */
+  project: Project;
+}
+
+/** How an agent finishes what git left in progress. */
+export function conflictNextStep(conflictState: ScopeToolGitStatus['conflictState']): string {
+  switch (conflictState) {
+    case 'rebase': return 'Resolve each file, stage it with `git add`, then run `git rebase --continue`. Run `git rebase --abort` to give up.';
+    case 'merge': return 'Resolve each file, stage it with `git add`, then run `git commit` to finish the merge. Run `git merge --abort` to give up.';
+    default: return 'Resolve each conflicted file and stage it with `git add`.';
+  }
+}
