@@ -1,8 +1,10 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { parseClaudeStatus, parseCodexStatus, parseOpenCodeStatus, readClineStatus, readMuseStatus, readPiStatus } from './auth-status.ts';
+import {
+  credentialsAreReadable, parseAntigravityStatus, parseClaudeStatus, parseCodexStatus, parseOpenCodeStatus, readClineStatus, readMuseStatus, readPiStatus, removeClineCredential,
+} from './auth-status.ts';
 
 let home: string;
 beforeEach(async () => { home = await mkdtemp(join(tmpdir(), 'accounts-')); });
@@ -21,6 +23,8 @@ test.each([
   [parseCodexStatus, 'Not Logged In', 'unauthenticated', []],
   [parseOpenCodeStatus, '●  Z.AI api\n│\n●  Anthropic oauth \n└  2 credentials', 'authenticated', ['Z.AI api', 'Anthropic oauth']],
   [parseOpenCodeStatus, '└  0 credentials', 'unauthenticated', []],
+  [parseAntigravityStatus, 'gemini-3-pro\tGemini 3 Pro', 'authenticated', ['Google undefined']],
+  [parseAntigravityStatus, 'Please sign in to view models', 'unauthenticated', []],
 ])('%o reads %j as %s', (parse, output, state, accounts) => {
   const status = parse(output, true);
   expect([status.state, status.accounts.map(account => `${account.label} ${account.method}`)]).toEqual([state, accounts]);
@@ -42,4 +46,18 @@ test("harnesses without a status command are read from their own files", async (
   expect((await readPiStatus({}, home)).state).toBe('unauthenticated');
   await store('.pi/agent/auth.json', { openai: { type: 'oauth' }, groq: { type: 'oauth' } });
   expect((await readPiStatus({}, home)).accounts.map(account => [account.id, account.method])).toEqual([['openai', undefined], ['groq', 'oauth']]);
+});
+
+test('a provider is taken out of Cline alone, and never out of a file that is not understood', async () => {
+  const path = join(home, '.cline/data/settings/providers.json');
+  await removeClineCredential('openai', home);
+  await store('.cline/data/settings/providers.json', '{ "version": 1,\n "providers": {"a.b": {}, "openai": {}},  "lastUsedProvider": "openai" }');
+  await removeClineCredential('none', home);
+  await removeClineCredential('openai', home);
+  expect(await readFile(path, 'utf8')).toBe('{ "version": 1,\n "providers": {"a.b": {}} }');
+  await store('.cline/data/settings/providers.json', '{ // comment\n}');
+  await expect(removeClineCredential('a.b', home)).rejects.toThrow('Cline credentials have an invalid format. Disconnect was not performed.');
+  await store('pi/auth.json', '{ "openai"');
+  expect(await credentialsAreReadable('pi', { PI_CODING_AGENT_DIR: join(home, 'pi') })).toBe(false);
+  expect(await credentialsAreReadable('pi', { PI_CODING_AGENT_DIR: home })).toBe(true);
 });

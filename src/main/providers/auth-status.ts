@@ -1,13 +1,17 @@
-import { readFile } from 'node:fs/promises';
+import { access, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
+import { removeJsonMember } from '../../lib/json-edit.ts';
 import type { HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
+import { antigravityModelSlugs } from '../drivers/antigravity/antigravity-update-hold.ts';
+import { replaceFile } from '../util/replace-file.ts';
 
 type Environment = Record<string, string | undefined>;
 
+const CLINE_SETTINGS = '.cline/data/settings/providers.json';
 const SIGNED_OUT: HarnessAuthStatus = { state: 'unauthenticated', accounts: [] };
 /** The app's own custom providers keep their keys with their records, not in a harness's store. */
 const CUSTOM_PROVIDER = /^tdls?-/;
@@ -44,12 +48,46 @@ export function parseOpenCodeStatus(output: string, succeeded: boolean): Harness
   return { state: Number(count) > 0 ? 'authenticated' : 'unauthenticated', accounts };
 }
 
+/** Antigravity has no status command, but lists its models only to whom it knows. */
+export function parseAntigravityStatus(output: string, succeeded: boolean): HarnessAuthStatus {
+  const answer = stripVTControlCharacters(output).trim();
+  if (/please sign in|sign in to view|authentication required/i.test(answer)) return SIGNED_OUT;
+  if (antigravityModelSlugs(answer).length === 0) return unrecognised('Antigravity did not report a recognizable authentication status.', succeeded);
+  return signedIn([{ id: 'google', providerId: 'google', label: 'Google', active: true }]);
+}
+
 /** Cline has no status command: every configured provider counts. */
 export async function readClineStatus(home = homedir()): Promise<HarnessAuthStatus> {
-  const settings = await readObject(join(home, '.cline/data/settings/providers.json'));
+  const settings = await readObject(join(home, CLINE_SETTINGS));
   return fromAccounts(members(settings?.providers).map(([providerId, provider]) => ({
     id: accountId(providerId), providerId, label: providerId, ...method(provider.tokenSource), active: providerId === settings?.lastUsedProvider,
   })));
+}
+
+/** Takes one provider out of Cline's settings and leaves the rest of the file as it is. */
+export async function removeClineCredential(providerId: string, home = homedir()): Promise<void> {
+  const path = join(home, CLINE_SETTINGS);
+  const json = await readFile(path, 'utf8').catch((error: unknown) => {
+    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
+    throw error;
+  });
+  if (json === undefined) return;
+  const settings = parseObject(json);
+  if (!settings) throw new Error('Cline credentials have an invalid format. Disconnect was not performed.');
+  const { providers, lastUsedProvider } = settings;
+  if (providers !== undefined && !isRecord(providers)) throw new Error('Cline providers have an invalid format. Disconnect was not performed.');
+  if (!providers || !Object.hasOwn(providers, providerId)) return;
+  const rest = removeJsonMember(json, ['providers', providerId]);
+  await replaceFile(path, lastUsedProvider === providerId ? removeJsonMember(rest, ['lastUsedProvider']) : rest);
+}
+
+/** False when a harness's credential file is there but cannot be understood: it may hold a sign-in that its status does not show. */
+export async function credentialsAreReadable(harnessId: string, environment: Environment): Promise<boolean> {
+  const path = harnessId === 'pi' ? join(environment.PI_CODING_AGENT_DIR || join(homedir(), '.pi/agent'), 'auth.json')
+    : harnessId === 'muse' ? join(environment.XDG_CONFIG_HOME || join(homedir(), '.config'), 'muse/auth.json') : undefined;
+  if (path === undefined) return true;
+  const exists = await access(path).then(() => true, () => false);
+  return !exists || await readObject(path) !== undefined;
 }
 
 export async function readMuseStatus(environment: Environment = {}, home = homedir()): Promise<HarnessAuthStatus> {
