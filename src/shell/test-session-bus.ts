@@ -42,3 +42,53 @@ export class TestSessionBus {
     rmSync(this.folder, { recursive: true, force: true });
   }
 }
+
+const WATCHER = 'org.kde.StatusNotifierWatcher';
+const ITEM = 'org.kde.StatusNotifierItem';
+
+/** A desktop's panel that shows the icons of programs. */
+export class TestPanel {
+  /** The bus names of the icons, in the order in which they came. */
+  readonly icons: readonly string[];
+  readonly #bus: MessageBus;
+
+  private constructor(icons: readonly string[], bus: MessageBus) {
+    this.icons = icons;
+    this.#bus = bus;
+  }
+
+  static async start(desktop: TestSessionBus): Promise<TestPanel> {
+    const icons: string[] = [];
+    const { bus } = await desktop.serve(WATCHER, '/StatusNotifierWatcher', {
+      name: WATCHER,
+      methods: { RegisterStatusNotifierItem: { in: { name: 's' }, handler: ({ name }: { name: string }) => { icons.push(name); } } },
+      properties: { IsStatusNotifierHostRegistered: { type: 'b', get: () => true } },
+    });
+    return new TestPanel(icons, bus);
+  }
+
+  async read(property: string): Promise<unknown> {
+    return await this.#call('/StatusNotifierItem', 'org.freedesktop.DBus.Properties', 'Get', 'ss', [ITEM, property]);
+  }
+
+  async click(): Promise<void> {
+    await this.#call('/StatusNotifierItem', ITEM, 'Activate', 'ii', [0, 0]);
+  }
+
+  /** The menu's lines; those that can't be chosen stand in parentheses. */
+  async menu(): Promise<string[]> {
+    const [, [, , items]] = await this.#call('/MenuBar', 'com.canonical.dbusmenu', 'GetLayout', 'iias', [0, -1, []]) as Layout;
+    return items.map(([, { label, enabled }]) => (label === undefined ? '-' : enabled ? label : `(${label})`));
+  }
+
+  async choose(label: string): Promise<void> {
+    const id = (await this.menu()).map(line => line.replace(/^\((.*)\)$/, '$1')).indexOf(label) + 1;
+    await this.#call('/MenuBar', 'com.canonical.dbusmenu', 'Event', 'isvu', [id, 'clicked', ['s', ''], 0]);
+  }
+
+  async #call(path: string, source: string, member: string, signature: string, body: unknown[]): Promise<unknown> {
+    return await this.#bus.invoke({ destination: this.icons.at(-1), path, interface: source, member, signature, body });
+  }
+}
+
+type Layout = [number, [number, object, [number, { label?: string; enabled?: boolean }][]]];

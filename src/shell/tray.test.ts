@@ -1,26 +1,10 @@
 import { expect, test } from 'vitest';
 import { createNotifications } from './notifications.ts';
 import { SessionBus } from './session-bus.ts';
-import { TestSessionBus } from './test-session-bus.ts';
+import { TestPanel, TestSessionBus } from './test-session-bus.ts';
 import { createTray, type Picture } from './tray.ts';
 
-const WATCHER = 'org.kde.StatusNotifierWatcher';
 const DOT: Picture = { width: 1, height: 1, pixels: new Uint8Array([1, 2, 3, 4]) };
-
-async function startPanel(desktop: TestSessionBus): Promise<{ items: string[]; call: (path: string, source: string, member: string, signature?: string, body?: unknown[]) => Promise<unknown> }> {
-  const items: string[] = [];
-  const { bus } = await desktop.serve(WATCHER, '/StatusNotifierWatcher', {
-    name: WATCHER,
-    methods: { RegisterStatusNotifierItem: { in: { name: 's' }, handler: ({ name }: { name: string }) => { items.push(name); } } },
-    properties: { IsStatusNotifierHostRegistered: { type: 'b', get: () => true } },
-  });
-  return {
-    items,
-    call: async (path, source, member, signature, body) => await bus.invoke({
-      destination: items[0], path, interface: source, member, ...(signature && { signature }), ...(body && { body }),
-    }),
-  };
-}
 
 test('a panel that starts later shows the icon, its menu and its changes', async () => {
   await using desktop = await TestSessionBus.start();
@@ -30,25 +14,21 @@ test('a panel that starts later shows the icon, its menu and its changes', async
     menu: [{ label: 'Open_it', click: () => clicks.push('open') }, 'separator', { label: 'Greyed' }],
   });
   expect(tray.isShown()).toBe(false);
-  const { items, call } = await startPanel(desktop);
+  const panel = await TestPanel.start(desktop);
   await expect.poll(() => tray.isShown()).toBe(true);
-  expect(items).toEqual([`org.kde.StatusNotifierItem-${process.pid}-1`]);
-
-  const read = (name: string) => call('/StatusNotifierItem', 'org.freedesktop.DBus.Properties', 'Get', 'ss', ['org.kde.StatusNotifierItem', name]);
-  expect(await read('IconPixmap')).toEqual([[1, 1, Buffer.from([4, 1, 2, 3])]]);
-  expect(await call('/MenuBar', 'com.canonical.dbusmenu', 'GetLayout', 'iias', [0, -1, []])).toEqual([1, [0, { 'children-display': 'submenu' }, [
-    [1, { label: 'Open__it', enabled: true }, []], [2, { type: 'separator' }, []], [3, { label: 'Greyed', enabled: false }, []],
-  ]]]);
-  await call('/StatusNotifierItem', 'org.kde.StatusNotifierItem', 'Activate', 'ii', [0, 0]);
-  for (const id of [1, 3, 9]) await call('/MenuBar', 'com.canonical.dbusmenu', 'Event', 'isvu', [id, 'clicked', ['s', ''], 0]);
+  expect(panel.icons).toEqual([`org.kde.StatusNotifierItem-${process.pid}-1`]);
+  expect(await panel.read('IconPixmap')).toEqual([[1, 1, Buffer.from([4, 1, 2, 3])]]);
+  expect(await panel.menu()).toEqual(['Open__it', '-', '(Greyed)']);
+  await panel.click();
+  for (const label of ['Open__it', 'Greyed', 'Missing']) await panel.choose(label);
   expect(clicks).toEqual(['icon', 'open']);
 
   tray.update({ tooltip: 'Working', menu: [{ label: 'Other' }] });
-  expect(await read('ToolTip')).toEqual(['', [], 'App', 'Working']);
-  expect(await call('/MenuBar', 'com.canonical.dbusmenu', 'GetLayout', 'iias', [0, -1, []])).toMatchObject([2, [0, {}, [[1, { label: 'Other' }, []]]]]);
+  expect(await panel.read('ToolTip')).toEqual(['', [], 'App', 'Working']);
+  expect(await panel.menu()).toEqual(['(Other)']);
   tray.destroy();
   expect(tray.isShown()).toBe(false);
-  await expect.poll(() => read('Id').then(() => 'there', () => 'gone')).toBe('gone');
+  await expect.poll(() => panel.read('Id').then(() => 'there', () => 'gone')).toBe('gone');
 });
 
 test('without a bus there is no icon and no notice, and nothing fails', async () => {

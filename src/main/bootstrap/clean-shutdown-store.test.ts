@@ -27,6 +27,16 @@ test.each(['asynchronous', 'synchronous'])('a marker written by the %s road is r
   expect(JSON.parse(readFileSync(join(root, 'shutdown/clean-shutdown.json'), 'utf8'))).toEqual({ version: 1, marker: null });
 });
 
+test('a process that ends while it still settles what others left keeps its own marker', async () => {
+  const root = newRoot('{"version":1,"marker":{"pid":41,"at":5}}');
+  const store = new CleanShutdownStore(root);
+  await store.load();
+  await Promise.all([store.consume(), store.record(42), store.reload(), store.consume()]);
+  const next = new CleanShutdownStore(root);
+  await next.load();
+  expect(next.current()).toMatchObject({ pid: 42 });
+});
+
 test.each([
   '{"version":1,"marker":{"pid":0,"at":5}}', '{"version":1,"marker":{"pid":1.5,"at":5}}',
   '{"version":1,"marker":{"pid":7,"at":"5"}}', '{"version":1,"mark', '[]',

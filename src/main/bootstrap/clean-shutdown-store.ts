@@ -16,6 +16,9 @@ export class CleanShutdownStore {
   readonly #path: string;
   #marker: CleanShutdownMarker | null = null;
   #loaded = false;
+  /** This process has begun to end: from then on the marker is its own. */
+  #recorded = false;
+  #writing: Promise<void> = Promise.resolve();
 
   constructor(root = getConfigRoot()) {
     this.#path = join(root, STORE_PATH);
@@ -34,7 +37,8 @@ export class CleanShutdownStore {
   /** For judging another process's turns: its marker is written at its shutdown, long after this process loaded. */
   async reload(): Promise<void> {
     try {
-      this.#marker = await this.#read();
+      const marker = await this.#read();
+      if (!this.#recorded) this.#marker = marker;
     } catch (error) {
       Logger.error('Clean-shutdown marker reload failed', error);
     }
@@ -76,7 +80,7 @@ export class CleanShutdownStore {
 
   /** Called once the marker was read, so that a later crash is never judged by it. */
   async consume(): Promise<void> {
-    if (!this.#marker) return;
+    if (!this.#marker || this.#recorded) return;
     this.#marker = null;
     await this.#write();
   }
@@ -89,6 +93,7 @@ export class CleanShutdownStore {
   #hold(pid: number): void {
     this.#marker = { pid, at: Date.now() };
     this.#loaded = true;
+    this.#recorded = true;
   }
 
   async #read(): Promise<CleanShutdownMarker | null> {
@@ -99,13 +104,17 @@ export class CleanShutdownStore {
     return typeof pid === 'number' && Number.isInteger(pid) && pid > 0 && typeof at === 'number' ? { pid, at } : null;
   }
 
-  async #write(): Promise<void> {
-    try {
-      await ensureDir(dirname(this.#path));
-      await atomicWriteDurable(this.#path, JSON.stringify({ version: 1, marker: this.#marker }, null, 2));
-    } catch (error) {
-      Logger.error('Clean-shutdown marker write failed', error);
-    }
+  /** One write after the other, each with the marker of its moment. */
+  #write(): Promise<void> {
+    this.#writing = this.#writing.then(async () => {
+      try {
+        await ensureDir(dirname(this.#path));
+        await atomicWriteDurable(this.#path, JSON.stringify({ version: 1, marker: this.#marker }, null, 2));
+      } catch (error) {
+        Logger.error('Clean-shutdown marker write failed', error);
+      }
+    });
+    return this.#writing;
   }
 }
 

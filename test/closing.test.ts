@@ -1,0 +1,126 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
+import { openWindow, RunningApp, TestHome } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+
+const PATIENT = { timeout: 20_000 };
+let model: ModelServer;
+beforeAll(async () => {
+  model = await ModelServer.start();
+});
+afterAll(() => model[Symbol.asyncDispose]());
+
+async function startWithProject(home: TestHome, environment: Record<string, string> = {}): Promise<RunningApp> {
+  const app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: {
+      ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+      ...environment,
+    },
+  });
+  await app.page.getByRole('button', { name: /^Open a folder/ }).click();
+  return app;
+}
+
+/** Has an agent at work that does not come to an end by itself. */
+async function keepAgentBusy(page: Page): Promise<void> {
+  await page.getByRole('combobox', { name: 'Agent' }).click();
+  await page.getByRole('option', { name: 'Claude Code' }).click();
+  model.script({ text: 'This will take', hang: true });
+  await page.getByRole('textbox', { name: 'Message' }).fill('Round the totals');
+  await page.keyboard.press('Enter');
+  await page.getByText('This will take').waitFor();
+}
+
+/** As the window's own button does. */
+const closeWindow = (page: Page): Promise<void> => page.close({ runBeforeUnload: true });
+
+/** The app has ended well: with this code, without leftovers, and noted as the user's wish. */
+async function expectCleanEnd(home: TestHome, app: RunningApp): Promise<void> {
+  await expect.poll(() => app.process.exitCode, PATIENT).toBe(0);
+  await expect.poll(() => home.processes(), PATIENT).toEqual([]);
+  expect(JSON.parse(readFileSync(join(home.configRoot, 'shutdown/clean-shutdown.json'), 'utf8'))).toMatchObject({ marker: { pid: app.process.pid } });
+}
+
+test('closing the window quits at once when nothing is at work, and asks when an agent is', async () => {
+  using home = new TestHome();
+  await using app = await startWithProject(home);
+  await keepAgentBusy(app.page);
+  for (const answer of ['Stay', 'Quit']) {
+    await closeWindow(app.page);
+    const question = app.page.getByRole('alertdialog');
+    await question.getByText('1 agent is at work in ledger-api. Quitting stops that.').waitFor();
+    if (answer === 'Stay') await app.screenshot('close-question');
+    await question.getByRole('button', { name: answer }).click();
+    await question.waitFor({ state: 'detached' }).catch(() => {});
+    if (answer === 'Stay') expect(app.process.exitCode).toBeNull();
+  }
+  await expectCleanEnd(home, app);
+
+  await using idle = await RunningApp.start(home);
+  await idle.page.getByText('This will take').waitFor();
+  await closeWindow(idle.page);
+  await expectCleanEnd(home, idle);
+});
+
+test('a system that ends the app, and does so twice, cuts off nothing that it saves', async () => {
+  using home = new TestHome();
+  await using app = await startWithProject(home);
+  await keepAgentBusy(app.page);
+  await app.page.getByRole('textbox', { name: 'Message' }).fill('And the taxes');
+  app.process.kill('SIGTERM');
+  app.process.kill('SIGTERM');
+  await expectCleanEnd(home, app);
+
+  await using next = await RunningApp.start(home);
+  await expect.poll(() => next.page.getByRole('textbox', { name: 'Message' }).inputValue(), PATIENT).toBe('And the taxes');
+  await next.page.getByText('Reroruv was closed before the agent had finished.').first().waitFor();
+  expect(await next.stop()).toBe(0);
+});
+
+test('with an icon in the panel the app goes on without its window, which comes back from there', async () => {
+  using home = new TestHome();
+  await using desktop = await TestSessionBus.start();
+  const panel = await TestPanel.start(desktop);
+  await using app = await startWithProject(home, { DBUS_SESSION_BUS_ADDRESS: desktop.address });
+  await keepAgentBusy(app.page);
+  await expect.poll(() => panel.icons.length, PATIENT).toBe(1);
+  await expect.poll(() => panel.read('ToolTip'), PATIENT).toEqual(['', [], 'Reroruv', 'Reroruv is working 1 thread']);
+
+  await closeWindow(app.page);
+  const question = app.page.getByRole('alertdialog');
+  await question.getByText('Agents go on with their work.').waitFor();
+  const closed = app.page.waitForEvent('close');
+  await question.getByRole('button', { name: 'Close it' }).click();
+  await closed;
+  expect(app.process.exitCode).toBeNull();
+  expect(existsSync(join(home.configRoot, 'background/notice-shown'))).toBe(true);
+
+  await panel.click();
+  const { page, browser } = await openWindow(home);
+  await page.getByText('This will take').waitFor();
+  await panel.choose('Quit Reroruv');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Quit' }).click();
+  await expectCleanEnd(home, app);
+  await browser.close();
+});
+
+test('an app without a window quits from the panel, and by a signal', async () => {
+  using home = new TestHome();
+  await using desktop = await TestSessionBus.start();
+  const panel = await TestPanel.start(desktop);
+  for (const quit of [(_app: RunningApp) => panel.choose('Quit Reroruv'), async (app: RunningApp) => { app.process.kill('SIGTERM'); }]) {
+    const icons = panel.icons.length;
+    await using app = await RunningApp.start(home, { environment: { DBUS_SESSION_BUS_ADDRESS: desktop.address } });
+    await expect.poll(() => panel.icons.length, PATIENT).toBe(icons + 1);
+    await closeWindow(app.page);
+    const closed = app.page.waitForEvent('close');
+    await app.page.getByRole('alertdialog').getByRole('button', { name: 'Close it' }).click();
+    await closed;
+    await quit(app);
+    await expectCleanEnd(home, app);
+  }
+});
