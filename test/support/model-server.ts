@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord, type UnknownRecord } from '../../src/lib/validation.ts';
 import { anthropicMessages } from './model-server-anthropic.ts';
 import { openAiChat } from './model-server-openai-chat.ts';
+import { openAiResponses } from './model-server-openai-responses.ts';
 
 /** What the model does with one request: its fields are played in this order. */
 export interface ModelStep {
@@ -54,7 +55,7 @@ export interface ModelRequest {
   text: string;
 }
 
-const APIS: readonly ModelApi[] = [anthropicMessages, openAiChat];
+const APIS: readonly ModelApi[] = [anthropicMessages, openAiChat, openAiResponses];
 const SIDE_TEXT = 'Side answer';
 const OVER = '(The script is over)';
 

@@ -1,0 +1,81 @@
+import type { JsonRpcId, JsonRpcPeer } from '../../../lib/json-rpc-peer.ts';
+import type { AgentPart, AgentQuestion } from '../../../lib/types/agent-message.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import type { CliSessionRecord } from '../cli-session.ts';
+import type { CodexUsage } from '../codex/codex-usage.ts';
+import type { HarnessProcess } from '../harness-process.ts';
+
+/** One `codex app-server` process. */
+export interface AppServerHost {
+  readonly child: HarnessProcess;
+  readonly peer: JsonRpcPeer;
+  /** The custom providers it was started with. */
+  readonly providers: string;
+  /** The end of what it complained about. */
+  stderrBuffer: string;
+  /** It was stopped or has failed, and is never used again. */
+  stopped: boolean;
+  /** The conversations it holds, by native thread id. */
+  readonly threads: Map<string, LoadedThread>;
+}
+
+export interface LoadedThread {
+  /** Stands for the provider, tools and limits it was loaded with; empty when no turn wanted it. */
+  setup: string;
+  model?: string;
+}
+
+/** A turn that runs on an app server; a session has one at most. */
+export interface ActiveAppServerTurn {
+  readonly host: AppServerHost;
+  readonly session: CliSessionRecord;
+  readonly nativeThreadId: string;
+  /** Known once Codex has accepted the turn. */
+  turnId?: string;
+  /** How many messages the session held before. */
+  readonly messageOffset: number;
+  /** Figures without a message to land on. */
+  pendingUsage?: CodexUsage;
+  /** The conversation's running total, by which a reading that comes twice is told. */
+  countedTotal?: number;
+  /** Codex waits to try a request again. */
+  isWaiting?: boolean;
+  /** Codex has reported the end; the driver has not settled the turn yet. */
+  completionReceived: boolean;
+  finished: boolean;
+}
+
+/** The session that last used a native thread on this driver. */
+export interface ThreadSessionBinding {
+  projectPath: string;
+  sessionId: string;
+}
+
+export interface CompactionWaiter {
+  host: AppServerHost;
+  session: CliSessionRecord;
+  messageId: string;
+  basePart: AgentPart;
+  resolve(): void;
+  reject(error: Error): void;
+  timer: NodeJS.Timeout;
+}
+
+export interface ContextUsageWaiter {
+  host: AppServerHost;
+  resolve(usage: CodexUsage | undefined): void;
+  timer: NodeJS.Timeout;
+}
+
+/** Something Codex waits for the user to decide. */
+export interface CodexServerRequest {
+  /** As Codex sent it; for a question in a message, the item's id. */
+  id: JsonRpcId;
+  host: AppServerHost;
+  sessionId: string;
+  method: string;
+  params: UnknownRecord;
+  questions?: AgentQuestion[];
+  /** Answers Codex; a question in a message has no such answer. */
+  respond?(result: unknown): void;
+}

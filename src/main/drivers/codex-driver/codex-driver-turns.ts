@@ -1,0 +1,70 @@
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { normalizeAppServerItem } from '../codex/codex-prompts.ts';
+import { parseItem } from '../codex/codex-stream-fold.ts';
+import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
+import type { CodexBaseHost } from './codex-base-host.ts';
+import type { CodexDriver } from './codex-driver.ts';
+import { messageOf } from './codex-driver-runtime.ts';
+
+/** Which turns run on app servers, and how they are stopped. */
+export class CodexDriverTurns {
+  readonly #driver: CodexDriver;
+  readonly #base: CodexBaseHost;
+
+  constructor(driver: CodexDriver, base: CodexBaseHost) {
+    this.#driver = driver;
+    this.#base = base;
+  }
+
+  hasActiveTurn(sessionId: string): boolean {
+    const active = this.#driver.activeTurns.get(sessionId);
+    return active !== undefined && !active.finished && !active.completionReceived;
+  }
+
+  async abort(projectPath: string, sessionId: string): Promise<void> {
+    await this.#base.requireSession(projectPath, sessionId);
+    const active = this.#driver.activeTurns.get(sessionId);
+    if (active?.turnId === undefined) return;
+    const { runtime } = this.#driver.units;
+    try {
+      await runtime.appServerRequest(active.host, 'turn/interrupt', { threadId: active.nativeThreadId, turnId: active.turnId });
+    } catch (error) {
+      // It may have ended by itself meanwhile.
+      if (active.finished || active.completionReceived) return;
+      await runtime.finishAppServerTurn(active, messageOf(error, 'Codex turn could not be interrupted'));
+      throw error;
+    }
+    await runtime.finishAppServerTurn(active);
+  }
+
+  /** The turn that a message of a server belongs to: each server knows its own turns only. */
+  activeTurnForNotification(params: UnknownRecord, host: AppServerHost): ActiveAppServerTurn | undefined {
+    const turn = recordOf(params, 'turn') ?? {};
+    const threadId = textOf(params, 'threadId', 'thread_id') ?? textOf(turn, 'threadId', 'thread_id');
+    const turnId = textOf(params, 'turnId', 'turn_id') ?? textOf(turn, 'id');
+    const own = [...this.#driver.activeTurns.values()].filter((active) => active.host === host);
+    const named = turnId === undefined ? undefined : own.find((active) => active.turnId === turnId);
+    if (named) return named;
+    if (threadId !== undefined) return own.find(({ nativeThreadId }) => nativeThreadId === threadId);
+    return own.length === 1 ? own[0] : undefined;
+  }
+
+  /** Codex also compacts a conversation while no turn of it is known here. */
+  reportBetweenTurnCompaction(method: string, params: UnknownRecord): void {
+    if (method !== 'item/started' && method !== 'item/completed') return;
+    const threadId = textOf(params, 'threadId', 'thread_id');
+    const binding = threadId === undefined ? undefined : this.#driver.threadSessionsByNativeId.get(threadId);
+    const item = normalizeAppServerItem(params['item']);
+    if (!binding || item?.['type'] !== 'contextCompaction') return;
+    this.#reportCompaction(binding.projectPath, binding.sessionId, item, method === 'item/completed')
+      .catch((error: unknown) => this.#base.log.dev('Codex between-turn compaction report failed:', error));
+  }
+
+  async #reportCompaction(projectPath: string, sessionId: string, item: UnknownRecord, completed: boolean): Promise<void> {
+    const session = await this.#base.requireSession(projectPath, sessionId);
+    const result = parseItem(item, completed, sessionId);
+    if (result) this.#driver.units.driver.applyToSession(session, result);
+    await this.#base.persistSession(session);
+  }
+}

@@ -1,0 +1,137 @@
+import { type AgentProviderIssueKind, classifyProviderIssue, presentProviderError, type ProviderIssue } from '../../../lib/provider-issue.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+
+export const CODEX_HARNESS_ID = 'codex';
+export const CODEX_SIGN_IN_MESSAGE = 'Codex sign-in expired. Sign in again, then retry this message.';
+
+/** A limit that is due by the clock may not be lifted on every server yet. */
+const PROPAGATION_WINDOW_MS = 10 * 60_000;
+const PROPAGATION_COOLDOWN_MS = 60_000;
+const CONNECTION_FAILURES = ['httpConnectionFailed', 'responseStreamConnectionFailed', 'responseStreamDisconnected', 'responseTooManyFailedAttempts'];
+const RECOVERY_ACTIVITY: ReadonlySet<string> = new Set([
+  'item/agentMessage/delta', 'item/reasoning/textDelta', 'item/reasoning/summaryTextDelta', 'item/reasoning/summaryPartAdded', 'item/started',
+  'item/completed', 'turn/plan/updated',
+]);
+const RETRY_MESSAGES: Partial<Record<AgentProviderIssueKind, string>> = {
+  network: 'The Codex connection was interrupted. Codex is retrying automatically.',
+  provider_unavailable: 'Codex is temporarily unavailable and is retrying automatically.',
+  rate_limit: 'Codex is waiting before retrying the provider request.',
+  quota: 'Codex is waiting before retrying the provider request.',
+  authentication: CODEX_SIGN_IN_MESSAGE,
+};
+
+const MONTHS = ['january', 'february', 'march', 'april', 'may', 'june', 'july', 'august', 'september', 'october', 'november', 'december'];
+const TIME = String.raw`(\d{1,2})[:.](\d{2})\s*([ap])\.?m\b`;
+const TIME_OF_DAY = new RegExp(String.raw`\btry again at\s+${TIME}`, 'i');
+const DATE_AND_TIME = new RegExp(String.raw`\btry again at\s+(?:[a-z]+,\s+)?([a-z]+)\s+(\d{1,2})(?:st|nd|rd|th)?,\s*(\d{4})\s+${TIME}`, 'i');
+
+/** The words of a failure, whichever record they come in. */
+export function codexFailureText(record: UnknownRecord): string {
+  const error = recordOf(record, 'error') ?? record;
+  const message = textOf(error, 'message') ?? textOf(record, 'message', 'error') ?? '';
+  return envelopeMessage(message) || 'Codex failed without saying why';
+}
+
+/** A request that Codex tries again by itself. */
+export function codexRetryIssue(error: UnknownRecord | undefined, rawError: string): ProviderIssue {
+  const info = error?.['codexErrorInfo'];
+  const statusCode = codexStatusCode(info);
+  const detail = (error && textOf(error, 'additionalDetails')) || rawError;
+  const kind = codexRetryIssueKind(info, detail, statusCode);
+  return {
+    kind, message: RETRY_MESSAGES[kind] ?? 'Codex is retrying the provider request.', rawError: detail, harnessId: CODEX_HARNESS_ID,
+    retryable: kind !== 'authentication', ...(statusCode !== undefined && { statusCode }),
+  };
+}
+
+export function codexRetryIssueKind(errorInfo: unknown, message: string, statusCode?: number): AgentProviderIssueKind {
+  switch (errorInfo) {
+    case 'usageLimitExceeded': return 'quota';
+    case 'serverOverloaded':
+    case 'internalServerError': return 'provider_unavailable';
+    case 'unauthorized': return 'authentication';
+    default:
+  }
+  const kind = classifyProviderIssue(message, statusCode);
+  if (kind !== 'unknown' && kind !== 'network') return kind;
+  return isRecord(errorInfo) && CONNECTION_FAILURES.some((name) => name in errorInfo) ? 'network' : kind;
+}
+
+/** The issue of an exhausted limit; its time lets the thread go on by itself. */
+export function codexUsageLimitIssue(error: UnknownRecord | undefined, message: string): ProviderIssue | undefined {
+  if (error?.['codexErrorInfo'] !== 'usageLimitExceeded' && !/usage limit/i.test(message)) return undefined;
+  const retryAt = codexUsageLimitResetAt(message);
+  return {
+    kind: 'quota', message: presentProviderError(message).message, rawError: message, harnessId: CODEX_HARNESS_ID, retryable: true,
+    ...(retryAt !== undefined && { retryAt }),
+  };
+}
+
+/** The issue of a turn that failed; nothing for a failure that tells no kind. */
+export function codexFailureIssue(error: UnknownRecord | undefined, message: string): ProviderIssue | undefined {
+  const limit = codexUsageLimitIssue(error, message);
+  if (limit) return limit;
+  const info = error?.['codexErrorInfo'];
+  const statusCode = codexStatusCode(info);
+  const kind = codexRetryIssueKind(info, message, statusCode);
+  if (kind === 'unknown') return undefined;
+  return {
+    kind, message: kind === 'authentication' ? CODEX_SIGN_IN_MESSAGE : presentProviderError(message).message, rawError: message,
+    harnessId: CODEX_HARNESS_ID, retryable: kind !== 'billing', ...(statusCode !== undefined && { statusCode }),
+  };
+}
+
+/** When a limit ends by the clock of this machine; nothing for a text that names no time to come. */
+export function codexUsageLimitResetAt(message: string, now = Date.now()): number | undefined {
+  const today = TIME_OF_DAY.exec(message);
+  if (today) {
+    const time = timeOf(today.slice(1));
+    return time && nextTimeOfDay(time, now);
+  }
+  const [, monthWord = '', dayText, yearText, ...timeTexts] = DATE_AND_TIME.exec(message) ?? [];
+  const time = timeOf(timeTexts);
+  const month = monthWord === '' ? -1 : MONTHS.findIndex((name) => name.startsWith(monthWord.toLowerCase()));
+  const [day, year] = [Number(dayText), Number(yearText)];
+  if (!time || month === -1 || day < 1 || day > 31 || year < 2000 || year > 2100) return undefined;
+  const reset = new Date(year, month, day, time.hour, time.minute).getTime();
+  return reset > now ? reset : undefined;
+}
+
+/** Whether a notification shows that a waiting turn moves on. */
+export function isCodexRetryRecoveryActivity(method: string): boolean {
+  return RECOVERY_ACTIVITY.has(method);
+}
+
+function codexStatusCode(errorInfo: unknown): number | undefined {
+  if (!isRecord(errorInfo)) return undefined;
+  return Object.values(errorInfo).filter(isRecord).map((details) => numberOf(details, 'httpStatusCode')).find((status) => status !== undefined);
+}
+
+/** Providers answer with JSON, which Codex hands on as it came. */
+function envelopeMessage(text: string): string {
+  if (!text.trimStart().startsWith('{')) return text;
+  try {
+    const value: unknown = JSON.parse(text);
+    const error = isRecord(value) ? recordOf(value, 'error') ?? value : {};
+    return textOf(error, 'message') || text;
+  } catch {
+    return text;
+  }
+}
+
+function timeOf([hourText, minuteText, half]: readonly (string | undefined)[]): { hour: number; minute: number } | undefined {
+  const [hour, minute] = [Number(hourText), Number(minuteText)];
+  if (!(hour >= 1 && hour <= 12 && minute <= 59)) return undefined;
+  return { hour: (hour % 12) + (half?.toLowerCase() === 'p' ? 12 : 0), minute };
+}
+
+function nextTimeOfDay({ hour, minute }: { hour: number; minute: number }, now: number): number {
+  const reset = new Date(now);
+  reset.setHours(hour, minute, 0, 0);
+  if (reset.getTime() > now) return reset.getTime();
+  if (now - reset.getTime() <= PROPAGATION_WINDOW_MS) return now + PROPAGATION_COOLDOWN_MS;
+  // By the calendar, since a day may have 23 or 25 hours.
+  reset.setDate(reset.getDate() + 1);
+  return reset.getTime();
+}

@@ -1,0 +1,293 @@
+import { isCodeModeToolName } from '../../../lib/tool-names.ts';
+import type { AgentEvent, MessageCompletedEvent, UsageFigures } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage, AgentPart, SubagentPart, TextPart, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { CliParseResult } from '../../../lib/types/driver.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
+import { Logger } from '../../system/logger.ts';
+import type { CliSessionRecord } from '../cli-session.ts';
+import { CODEX_HARNESS_ID, codexFailureText, codexUsageLimitIssue } from './codex-errors.ts';
+import { outputText, plainCommand, toolInput } from './codex-prompts.ts';
+import { type CodexUsage, mapCodexUsage } from './codex-usage.ts';
+
+/** What one tool result may fill of the model's memory; every launch sets it. */
+export const CODEX_TOOL_OUTPUT_TOKEN_LIMIT = 3000;
+
+export interface CodexParseContext {
+  session: CliSessionRecord;
+  sessionId: string;
+  /** Absent where nobody can ask Codex for more. */
+  projectPath?: string;
+}
+
+/** What a finished one-shot run starts in the background. */
+export interface CodexParseHooks {
+  refreshContextUsage(projectPath: string, session: CliSessionRecord, messageId: string, nativeThreadId: string): Promise<void>;
+  refreshRateLimits(projectPath: string, session: CliSessionRecord, messageId: string): Promise<void>;
+}
+
+export interface CodexItemResult {
+  messages: AgentMessage[];
+  events: AgentEvent[];
+}
+
+/** One record of `codex exec --json`; nothing for a record without meaning. */
+export function parseCodexJsonLine(value: unknown, context: CodexParseContext, hooks: CodexParseHooks): CliParseResult | undefined {
+  if (!isRecord(value)) return undefined;
+  const { session, sessionId } = context;
+  switch (textOf(value, 'type') ?? textOf(value, 'method')) {
+    case 'thread.started': {
+      const nativeSessionId = textOf(value, 'thread_id');
+      return nativeSessionId ? { nativeSessionId } : undefined;
+    }
+    case 'turn.failed':
+    case 'error': {
+      const error = codexFailureText(value);
+      const issue = codexUsageLimitIssue(recordOf(value, 'error') ?? value, error);
+      return { events: [{ type: 'session.error', sessionId, error, ...(issue && { issue }) }] };
+    }
+    case 'event_msg': {
+      const payload = recordOf(value, 'payload');
+      return payload?.['type'] === 'token_count' ? { events: usageReport(payload['info'], session) } : undefined;
+    }
+    case 'turn.completed': return { events: completedTurn(value['usage'], context, hooks) };
+    case 'thread/tokenUsage/updated':
+    case 'thread.tokenUsage.updated': {
+      const params = recordOf(value, 'params') ?? value;
+      return { events: usageReport(recordOf(params, 'tokenUsage', 'token_usage', 'usage') ?? params, session) };
+    }
+    case 'item.started':
+    case 'item.completed': {
+      const item = recordOf(value, 'item');
+      return item && parseItem(item, value['type'] === 'item.completed', sessionId);
+    }
+    default: return undefined;
+  }
+}
+
+/** One item of a turn. Codex's own ids are unique within one conversation only, so each message's id names its session. */
+export function parseItem(item: UnknownRecord, completed: boolean, sessionId: string): CodexItemResult | undefined {
+  const [type, id] = [textOf(item, 'type'), textOf(item, 'id')];
+  if (!type || !id) return undefined;
+  const messageId = `${sessionId}:${id}`;
+  switch (type) {
+    case 'agent_message': return parseAgentMessage(item, messageId, completed, sessionId);
+    case 'user_message': return parseUserMessage(item, messageId, completed, sessionId);
+    case 'reasoning': return parseReasoning(item, messageId, completed, sessionId);
+    case 'command_execution': return parseCommand(item, messageId, completed, sessionId);
+    case 'contextCompaction': return parseCompaction(item, messageId, completed, sessionId);
+    case 'collab_tool_call': return parseCollaboration(item, messageId, completed, sessionId);
+    case 'file_change':
+    case 'plan_update':
+    case 'todo_list':
+    case 'plan': return parseTool(item, messageId, completed, sessionId, type);
+    case 'mcp_tool_call': return parseTool(item, messageId, completed, sessionId, textOf(item, 'tool', 'name') ?? type);
+    case 'function_call':
+    case 'custom_tool_call': {
+      const name = textOf(item, 'tool', 'name') ?? 'function_call';
+      return COLLABORATION_LABELS[name] === undefined
+        ? parseTool(item, messageId, completed, sessionId, name)
+        : parseCollaboration(item, messageId, completed, sessionId);
+    }
+    default: return undefined;
+  }
+}
+
+export function parseAgentMessage(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
+  const part: TextPart = {
+    id: `${messageId}:text`, messageID: messageId, type: 'text', text: textOf(item, 'text') ?? '',
+    phase: item['phase'] === 'final_answer' ? 'final_answer' : 'commentary',
+  };
+  return onePartMessage(sessionId, part, { isOver: completed, reportsEnd: completed });
+}
+
+export function parseUserMessage(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
+  const part: TextPart = { id: `${messageId}:text`, messageID: messageId, type: 'text', text: codexUserMessageText(item) };
+  return onePartMessage(sessionId, part, {
+    isOver: completed, reportsEnd: completed, message: { role: 'user', origin: 'subagent', visibility: 'subagent_trace' },
+  });
+}
+
+export function parseReasoning(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
+  const summary = joinedText(item['summary']);
+  const text = joinedText(item['content']) || (textOf(item, 'text') ?? '');
+  if (completed && text === '' && summary === '') return { messages: [], events: [{ type: 'message.completed', sessionId, messageId }] };
+  return onePartMessage(sessionId, {
+    id: `${messageId}:reasoning`, messageID: messageId, type: 'reasoning', text, ...(summary !== '' && { summary }),
+  }, { reportsEnd: completed });
+}
+
+export function parseCommand(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
+  const command = textOf(item, 'command');
+  return parseTool(item, messageId, completed, sessionId, 'command_execution', command === undefined ? undefined : plainCommand(command));
+}
+
+export function parseTool(
+  item: UnknownRecord, messageId: string, completed: boolean, sessionId: string, tool: string, command?: string,
+): CodexItemResult {
+  const status = textOf(item, 'status') ?? '';
+  const isDeclined = completed && status === 'declined';
+  const isFailed = isDeclined || (completed && (status === 'failed' || status === 'error' || item['success'] === false));
+  const output = outputText(item['aggregated_output']) ?? outputText(item['output']) ?? outputText(item['content_items']) ?? outputText(item['result']);
+  const explicitError = errorText(item['error']);
+  // Shown as done, what was refused would count among the things the agent made.
+  const error = isFailed ? explicitError ?? output ?? (isDeclined ? `Codex ${tool} was declined` : `Codex ${tool} failed`) : undefined;
+  const cwd = textOf(item, 'cwd');
+  const shown = error ?? output;
+  const part: ToolPart = {
+    id: `${messageId}:tool`, messageID: messageId, type: 'tool', callID: messageId, tool,
+    ...((isCodeModeToolName(tool) || item['codeMode'] === true || item['code_mode'] === true) && { codeMode: true }),
+    state: withoutAbsent({
+      status: !completed ? 'running' : isFailed ? 'error' : 'completed',
+      input: { ...toolInput(item), ...(command !== undefined && { command }), ...(cwd !== undefined && { cwd }) },
+      title: command,
+      error,
+      output: isFailed && explicitError === undefined ? undefined : output,
+      metadata: shown === undefined ? undefined : {
+        outputBudget: { transcriptCharacters: shown.length, modelFacingCharacters: null, historyTokenBudget: CODEX_TOOL_OUTPUT_TOKEN_LIMIT },
+      },
+    }),
+  };
+  return onePartMessage(sessionId, part);
+}
+
+/** What Codex's tools for working with other agents do. */
+const COLLABORATION_LABELS: Readonly<Record<string, string>> = {
+  spawnAgent: 'Start an agent', spawn_agent: 'Start an agent', sendInput: 'Write to an agent', send_input: 'Write to an agent',
+  sendMessage: 'Write to an agent', followupTask: 'Give an agent more work', resumeAgent: 'Resume an agent', resume_agent: 'Resume an agent',
+  wait: 'Wait for an agent', wait_agent: 'Wait for an agent', closeAgent: 'Close an agent', close_agent: 'Close an agent',
+  interruptAgent: 'Interrupt an agent', listAgents: 'List the agents',
+};
+
+export function parseCollaboration(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
+  const status = textOf(item, 'status') ?? '';
+  const isFailed = status === 'failed' || status === 'error' || status === 'declined';
+  const tool = textOf(item, 'tool', 'name') ?? 'collaboration';
+  const prompt = textOf(item, 'prompt');
+  const agentStatus = recordOf(item, 'agentStatus', 'agent_status') ?? {};
+  const [receiver] = listOf(item, 'receiverThreadIds') ?? [];
+  const childSessionId = textOf(item, 'newThreadId', 'new_thread_id', 'receiverThreadId', 'receiver_thread_id') ?? (typeof receiver === 'string' ? receiver : undefined);
+  const output = textOf(item, 'output', 'result', 'message') ?? agentReport(item['agentsStates'], childSessionId);
+  const part: SubagentPart = {
+    id: `${messageId}:subagent`, messageID: messageId, type: 'subagent', callID: messageId,
+    activity: withoutAbsent({
+      status: !completed ? 'running' : isFailed ? 'error' : 'completed',
+      agent: textOf(agentStatus, 'name', 'agent') ?? textOf(item, 'agent') ?? 'Codex',
+      description: textOf(item, 'description') ?? COLLABORATION_LABELS[tool] ?? (prompt || tool),
+      prompt: prompt || undefined,
+      harnessId: CODEX_HARNESS_ID,
+      childSessionId,
+      providerTaskId: messageId,
+      background: item['background'] === true,
+      output,
+      error: isFailed ? output ?? `Codex ${tool} failed` : undefined,
+    }),
+  };
+  return onePartMessage(sessionId, part, { isOver: completed, reportsEnd: completed, message: { role: 'assistant', origin: 'subagent', visibility: 'working_trace' } });
+}
+
+export function parseCompaction(item: UnknownRecord, messageId: string, completed: boolean, sessionId: string): CodexItemResult {
+  const summary = textOf(item, 'summary', 'text');
+  const part: AgentPart = { id: `${messageId}:compaction`, messageID: messageId, type: 'compaction', auto: true, ...(summary && { summary }) };
+  return onePartMessage(sessionId, part, { reportsEnd: completed, end: { compaction: true } });
+}
+
+export function codexUserMessageText(item: UnknownRecord): string {
+  const text = textOf(item, 'text');
+  if (text) return text;
+  return (listOf(item, 'content') ?? [])
+    .map((entry) => (typeof entry === 'string' ? entry : isRecord(entry) ? textOf(entry, 'text', 'url', 'path', 'name') : undefined))
+    .filter(Boolean).join('\n');
+}
+
+/** A stored message under the id its session gives it today. */
+export function namespacedMessage(message: AgentMessage, sessionId: string): AgentMessage {
+  const { id: oldId, role, parts } = message;
+  if (role !== 'assistant' || oldId.startsWith(`${sessionId}:`)) return message;
+  const id = `${sessionId}:${oldId}`;
+  return {
+    ...message, id,
+    parts: parts.map((part) => (part.messageID !== oldId ? part : {
+      ...part, id: `${sessionId}:${part.id}`, messageID: id, ...(part.type === 'tool' && part.callID === oldId && { callID: id }),
+    })),
+  };
+}
+
+/** The figures of a usage record as events carry them. */
+export function usageFigures({ aggregateTokens, normalizedUsage, contextUsed, contextWindow }: CodexUsage): UsageFigures {
+  return withoutAbsent({ tokens: aggregateTokens, normalizedUsage, contextUsed, contextWindow });
+}
+
+/** The turn's answer, marked as such: everything else it said narrates the work. */
+export function finalAnswerEvents(messages: readonly AgentMessage[], sessionId: string): { message: AgentMessage; events: AgentEvent[] } | undefined {
+  const message = messages.findLast(({ role, parts }) => role === 'assistant' && parts.some(({ type }) => type === 'text'));
+  const part = message?.parts.find((each) => each.type === 'text');
+  if (!message || !part) return undefined;
+  return { message, events: part.phase === 'final_answer' ? [] : [{ type: 'message.part.updated', sessionId, part: { ...part, phase: 'final_answer' } }] };
+}
+
+function usageReport(value: unknown, session: CliSessionRecord): AgentEvent[] {
+  const usage = mapCodexUsage(value);
+  const message = session.messages.findLast(({ role }) => role === 'assistant');
+  if (!usage || !message) return [];
+  if (usage.normalizedUsage) message.normalizedUsage = usage.normalizedUsage;
+  return [{ type: 'usage.updated', sessionId: session.id, messageId: message.id, ...usageFigures(usage) }];
+}
+
+function completedTurn(value: unknown, { session, sessionId, projectPath }: CodexParseContext, hooks: CodexParseHooks): AgentEvent[] {
+  const usage = mapCodexUsage(value);
+  const final = finalAnswerEvents(session.messages, sessionId);
+  if (!final) return [];
+  const { message, events } = final;
+  if (usage) {
+    if (usage.normalizedUsage) message.normalizedUsage = usage.normalizedUsage;
+    events.push({ type: 'message.completed', sessionId, messageId: message.id, ...usageFigures(usage) });
+  }
+  if (projectPath !== undefined) {
+    if (session.nativeSessionId) {
+      hooks.refreshContextUsage(projectPath, session, message.id, session.nativeSessionId)
+        .catch((error: unknown) => Logger.dev('Codex context usage refresh unavailable:', error));
+    }
+    hooks.refreshRateLimits(projectPath, session, message.id)
+      .catch((error: unknown) => Logger.dev('Codex account rate-limit refresh unavailable:', error));
+  }
+  return events;
+}
+
+interface MessageFraming {
+  message?: Pick<AgentMessage, 'role' | 'origin' | 'visibility'>;
+  /** The snapshot itself says when it ended. */
+  isOver?: boolean;
+  /** An event tells of the end. */
+  reportsEnd?: boolean;
+  end?: Partial<MessageCompletedEvent>;
+}
+
+function onePartMessage(sessionId: string, part: AgentPart, { message = { role: 'assistant' }, isOver, reportsEnd, end }: MessageFraming = {}): CodexItemResult {
+  const now = Date.now();
+  const messageId = part.messageID;
+  return {
+    messages: [{ id: messageId, ...message, parts: [part], createdAt: now, ...(isOver && { completedAt: now }) }],
+    events: [
+      { type: 'message.part.updated', sessionId, part },
+      ...(reportsEnd ? [{ type: 'message.completed', sessionId, messageId, ...end } as const] : []),
+    ],
+  };
+}
+
+/** Entries are texts or records that hold one. */
+function joinedText(value: unknown): string {
+  if (!Array.isArray(value)) return '';
+  return value.map((entry: unknown) => (typeof entry === 'string' ? entry : isRecord(entry) ? textOf(entry, 'text') : undefined)).filter(Boolean).join('\n\n');
+}
+
+function errorText(value: unknown): string | undefined {
+  return typeof value === 'string' ? value || undefined : isRecord(value) ? textOf(value, 'message') || outputText(value) : undefined;
+}
+
+/** What an agent last said, where Codex lists the state of each. */
+function agentReport(states: unknown, childSessionId: string | undefined): string | undefined {
+  const state = isRecord(states) && childSessionId !== undefined ? states[childSessionId] : undefined;
+  return isRecord(state) ? textOf(state, 'message') : undefined;
+}
