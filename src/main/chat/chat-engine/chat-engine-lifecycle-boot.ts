@@ -100,6 +100,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ipc.handle('agent:dismissSessionError', (_event, projectId, threadId, sessionId) => (
       host.dismissSessionError(...threadIds(projectId, threadId), given(sessionId, (id) => validateEntityId(id, 'Session ID')))
     ));
+    ipc.handle('agent:compactSession', (_event, ...ids) => host.units['turns-sessions'].compactSession(...threadIds(...ids)));
     ipc.handle('agent:moveSessionToNewHost', (_event, ...ids) => host.moveSessionToNewHost(...threadIds(...ids)));
     ipc.handle('agent:listProcesses', (_event, ...ids) => processes.listProcesses(...threadIds(...ids)));
     ipc.handle('agent:killProcess', (_event, projectId, threadId, pid, force) => (

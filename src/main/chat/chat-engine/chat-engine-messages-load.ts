@@ -13,6 +13,7 @@ import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
 import { registerSession } from './session-registry.ts';
 import { applyObservedTimes } from './turn-rereads.ts';
+import { applyGenerationStamps } from './turn-stamps.ts';
 import { loadCompletedTurnStreamParts, loadTurnStreamParts } from './working-trace.ts';
 import type { CompletedTurnParts, TurnStreamParts, TurnStreamQuery } from './working-trace.ts';
 
@@ -108,6 +109,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     const stamped = stampHarnessId(await driver.loadMessages(projectPath, sessionId), driverId);
     const reported = account ? stampAccount(stamped, account.id, account.label) : stamped;
     applyObservedTimes(this.host, sessionId, reported);
+    applyGenerationStamps(state.generationClock, sessionId, reported);
     const stored = await threadManager.loadMessageRecords(projectId, threadId);
     state.outboundMessageIdsBySession.set(sessionId, new Set(stored.flatMap(({ role, id }) => (role === 'user' ? [id] : []))));
     preserveMirrorReasoningStamps(stored, reported);

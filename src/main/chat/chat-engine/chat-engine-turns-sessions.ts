@@ -1,7 +1,8 @@
+import type { ModelCandidate } from '../../../lib/types/driver.ts';
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
 import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts';
-import type { Thread } from '../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { EngineUnit } from './engine-unit.ts';
 import {
   awaitInactiveResumeIdleFinalization, awaitSessionIdleFinalization, awaitSessionIdleFinalizationWithin, handleSessionIdleSignal,
@@ -9,6 +10,7 @@ import {
 import {
   activeSessionCount, engineDrivenSessions, reconcileUnverifiedWork, sessionAwaitsUserInput, workingSessionCount,
 } from './session-activity.ts';
+import { compactSession, lastSessionModel, maybeAutoCompactOnModelSwitch, publishCompactionFallback } from './session-compaction.ts';
 import { waitForSessionCompletion } from './session-completion.ts';
 import { onSessionError } from './session-errors.ts';
 import {
@@ -18,6 +20,7 @@ import type { SessionMove } from './session-status.ts';
 import {
   clearSessionWatchdog, failStalledSession, failWatchedSession, fireSessionWatchdog, resetSessionWatchdog, silentStallElapsedMs,
 } from './session-watchdog.ts';
+import type { TurnRuntime } from './thread-session.ts';
 
 /** What every session is doing, from its first turn to its retirement. */
 export class ChatEngineTurnsSessions extends EngineUnit {
@@ -48,6 +51,27 @@ export class ChatEngineTurnsSessions extends EngineUnit {
 
   moveSessionToNewHost(projectId: string, threadId: string): Promise<SessionMove> {
     return moveSessionToNewHost(this.host, projectId, threadId);
+  }
+
+  /** Has the harness summarise the conversation, to make room. */
+  compactSession(projectId: string, threadId: string): Promise<void> {
+    return compactSession(this.host, projectId, threadId);
+  }
+
+  /** Never rejects. */
+  maybeAutoCompactOnModelSwitch(
+    projectId: string, threadId: string, sessionId: string, runtime: Pick<TurnRuntime, 'driver' | 'projectPath'>, settings: ThreadSettings,
+  ): Promise<void> {
+    return maybeAutoCompactOnModelSwitch(this.host, projectId, threadId, sessionId, runtime, settings);
+  }
+
+  lastSessionModel(projectId: string, threadId: string, sessionId: string): Promise<ModelCandidate | null> {
+    return lastSessionModel(this.host, projectId, threadId, sessionId);
+  }
+
+  /** Never rejects. */
+  publishCompactionFallback(threadId: string, sessionId: string, runtime: Pick<TurnRuntime, 'driver' | 'projectPath'>): Promise<void> {
+    return publishCompactionFallback(this.host, threadId, sessionId, runtime);
   }
 
   onSessionError(sessionId: string, error?: string, retryScheduled = false, errorDetail?: string, deferToLiveDriver = true): Promise<void> {

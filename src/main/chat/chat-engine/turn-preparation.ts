@@ -12,6 +12,7 @@ import type { DispatchOrigin } from './chat-engine-messages-write.ts';
 import type { ExecutionScope, PromptMode } from './chat-engine-turns-dispatch.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import type { ProjectPromptReference } from './engine-services.ts';
+import { promptContextText } from './prompt-context.ts';
 import type { RunScopeGate } from './run-scope-gate.ts';
 import { chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from './system-prompt.ts';
 import { bindSession, resolveAccountId } from './thread-session.ts';
@@ -75,6 +76,7 @@ export async function prepareTurn(
   const sessionId = await timer.step('session', () => bindSession(host, thread, runtime));
   bindRecord(host, request, runtime, sessionId);
   if (origin === 'user') forgetEarlierWaits(host, sessionId);
+  await timer.step('compaction', () => units['turns-sessions'].maybeAutoCompactOnModelSwitch(projectId, threadId, sessionId, runtime, settings));
 
   const { scope, mode } = kindOfTurn(request);
   const budget = inputBudget(host, projectId, settings);
@@ -82,13 +84,15 @@ export async function prepareTurn(
     units['turns-dispatch'].getBehaviorPrompt(projectId, threadId, runtime.projectPath, mode, settings, scope, message.id),
     units.transcripts.buildHistoryRecap(projectId, threadId, driverId, budget, message.id),
     describeImages(host, request, runtime.projectPath, sessionId),
+    units['turns-sessions'].publishCompactionFallback(threadId, sessionId, runtime),
   ]));
   const systemPrompt = composeTurnSystemPrompt({
     behaviorPrompt, behaviorMode: mode, imageDescriptorNote: images.note,
     ...(isChat(projectId) && { chatPrompt: chatFilesystemBoundaryInstruction(runtime.projectPath) }),
   });
   const sent = composeBudgetedSend({
-    userText: request.text, systemPrompt, hiddenText: hiddenContext(request, images.evidence), recapText, availableInputTokens: budget,
+    userText: request.text, systemPrompt, hiddenText: [promptContextText(request), images.evidence].filter(Boolean).join('\n\n'),
+    recapText, availableInputTokens: budget,
   });
   const sentMessage = await withTransportText(host, request, message, sent.driverText);
   const turnId = await timer.step('checkpoint', () => openCheckpoint(host, request, runtime.projectPath, message));
@@ -174,13 +178,6 @@ async function describeImages(
   // Describing an image watches the session as if its turn had begun.
   host.units['turns-sessions'].clearSessionWatchdog(sessionId);
   return evidence ? { evidence } : { note: BLIND_MODEL_NOTE };
-}
-
-/** What the user pointed at goes in front of the words. */
-function hiddenContext({ promptContext, promptReferences, projectReferences }: DispatchRequest, images?: string): string {
-  const selections = promptReferences.map(({ label, text, comment }) => [`Selected from ${label}:`, text, comment && `Comment: ${comment}`].filter(Boolean).join('\n'));
-  const paths = projectReferences.map(({ path, kind }) => `- ${path}${kind === 'directory' ? '/' : ''}`);
-  return [promptContext, ...selections, paths.length > 0 && `Referenced in the project:\n${paths.join('\n')}`, images].filter(Boolean).join('\n\n');
 }
 
 /** Last of the preparations: until the session is registered with it, nobody else closes the checkpoint. */
