@@ -1,0 +1,101 @@
+import type { HarnessAuthStatus } from '../../lib/types/harness.ts';
+import type { LoginNotice, LoginOptions, LoginPrompt } from '../../lib/types/provider-account.ts';
+import {
+  parseAntigravityStatus, parseClaudeStatus, parseCodexStatus, parseOpenCodeStatus, readClineStatus, readMuseStatus, readPiStatus, removeClineCredential,
+} from './auth-status.ts';
+
+/** Variables that point a harness at an account's credentials; none for its own home. */
+export type AccountEnvironment = Readonly<Record<string, string>>;
+
+/** How one harness signs its user in and out. */
+export interface AuthDefinition {
+  id: string;
+  name: string;
+  command: string;
+  /** Arguments of the command whose output `parseStatus` reads. */
+  statusArgs?: readonly string[];
+  parseStatus?(output: string, succeeded: boolean): HarnessAuthStatus;
+  /** For a harness without a status command. */
+  readStatus?(environment: AccountEnvironment): Promise<HarnessAuthStatus>;
+  loginArgs(options: LoginOptions): string[];
+  logoutArgs?(providerId?: string): string[];
+  /** Edits the harness's own store, for one without a command for it. */
+  removeStoredCredential?(providerId: string, environment: AccountEnvironment): Promise<void>;
+  setCredential?(providerId: string, apiKey: string, environment: AccountEnvironment): Promise<void>;
+  /** A logout command may succeed and leave the user signed in. */
+  verifyLogout?(status: HarnessAuthStatus): void;
+  /** Makes one of several credentials the harness keeps the one in use. */
+  activateArgs?(providerId: string, credentialId: string): string[];
+  /** The harness itself asks which provider to connect. */
+  pickerLogin?: boolean;
+}
+
+/** Pi's own credentials and sign-in flows, which run inside the app. */
+export interface PiAccounts {
+  listProviders(): Promise<{ id: string; name: string; modelCount: number; oauth: boolean }[]>;
+  setApiKey(providerId: string, apiKey: string, environment: AccountEnvironment): Promise<void>;
+  removeCredential(providerId: string, environment: AccountEnvironment): Promise<void>;
+  /** Settles once the credential is stored. */
+  login(providerId: string, environment: AccountEnvironment, dialog: LoginDialog): Promise<void>;
+}
+
+/** The user's side of a sign-in that runs inside the app. */
+export interface LoginDialog {
+  signal: AbortSignal;
+  notify(notice: LoginNotice): void;
+  ask(prompt: LoginPrompt): Promise<string>;
+}
+
+/** The harnesses whose sign-in the app knows, in the order people see them. */
+export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
+  return [
+    {
+      id: 'claude-code', name: 'Claude Code', command: 'claude', statusArgs: ['auth', 'status', '--json'], parseStatus: parseClaudeStatus,
+      loginArgs: ({ mode, accountHint, sso }) => [
+        'auth', 'login',
+        ...(mode === 'console' ? ['--console'] : mode === 'subscription' ? ['--claudeai'] : []),
+        ...(accountHint ? ['--email', accountHint] : []),
+        ...(sso ? ['--sso'] : []),
+      ],
+      logoutArgs: () => ['auth', 'logout'],
+    },
+    {
+      id: 'cline', name: 'Cline', command: 'cline', readStatus: () => readClineStatus(),
+      loginArgs: ({ providerId }) => ['auth', ...(providerId ? [providerId] : [])],
+      removeStoredCredential: (providerId) => removeClineCredential(providerId),
+    },
+    {
+      id: 'codex', name: 'Codex CLI', command: 'codex', statusArgs: ['login', 'status'], parseStatus: parseCodexStatus,
+      loginArgs: ({ mode }) => ['login', ...(mode === 'device' ? ['--device-auth'] : [])],
+      logoutArgs: () => ['logout'],
+    },
+    {
+      id: 'pi', name: 'TDL Pi', command: 'pi', readStatus: (environment) => readPiStatus(environment), loginArgs: () => [],
+      ...(pi && {
+        removeStoredCredential: (providerId: string, environment: AccountEnvironment) => pi.removeCredential(providerId, environment),
+        setCredential: (providerId: string, apiKey: string, environment: AccountEnvironment) => pi.setApiKey(providerId, apiKey, environment),
+      }),
+    },
+    {
+      id: 'antigravity', name: 'Antigravity', command: 'agy', statusArgs: ['models'], parseStatus: parseAntigravityStatus, loginArgs: () => [],
+      logoutArgs: () => ['--print', '/logout'], verifyLogout: assertAntigravityLoggedOut, pickerLogin: true,
+    },
+    {
+      id: 'muse', name: 'Zado Code', command: 'muse', readStatus: (environment) => readMuseStatus(environment),
+      loginArgs: () => ['login'], logoutArgs: () => ['logout'], pickerLogin: true,
+    },
+    {
+      id: 'opencode', name: 'OpenCode', command: 'opencode', statusArgs: ['auth', 'list'], parseStatus: parseOpenCodeStatus,
+      loginArgs: ({ providerId }) => ['auth', 'login', ...(providerId ? ['--provider', providerId] : [])],
+      logoutArgs: (providerId) => ['auth', 'logout', ...(providerId ? [providerId] : [])],
+      pickerLogin: true,
+    },
+  ];
+}
+
+function assertAntigravityLoggedOut({ state }: HarnessAuthStatus): void {
+  if (state === 'unauthenticated') return;
+  throw new Error(state === 'authenticated'
+    ? 'Antigravity is still authenticated after logout. Environment API keys cannot be disconnected by logout.'
+    : 'Antigravity logout could not be verified. Refresh the account status and retry.');
+}

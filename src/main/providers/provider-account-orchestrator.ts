@@ -1,0 +1,262 @@
+import { randomUUID } from 'node:crypto';
+import { stripVTControlCharacters } from 'node:util';
+import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
+import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import type { AcpAuthStatus } from '../../lib/types/acp-agent.ts';
+import type { AcpAgent, HarnessAuthStatus, TerminalHandoff } from '../../lib/types/harness.ts';
+import type { AuthCapabilities, LoginOptions, OAuthLoginEvent, OfferedProvider } from '../../lib/types/provider-account.ts';
+import { harnessSupportsMultipleAccounts } from '../agents/harness-catalog.ts';
+import { holdAntigravitySelfUpdate } from '../drivers/antigravity/antigravity-update-hold.ts';
+import { HarnessCommandError, runHarnessCommand } from '../drivers/harness-runtime.ts';
+import { prepareHarnessTerminalHandoff } from '../drivers/harness-terminal.ts';
+import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
+import { type Log, Logger } from '../system/logger.ts';
+import { type AccountEnvironment, type AuthDefinition, authDefinitions, type PiAccounts } from './auth-definitions.ts';
+
+const STATUS_TIMEOUT_MS = 12_000;
+const STATUS_OUTPUT_MAX_BYTES = 1_048_576;
+const READ_AND_HANDOFF_ONLY: AuthCapabilities = {
+  status: true, loginHandoff: true, logout: false, multipleAccounts: false, accountActivation: false, pickerLogin: false, apiKeyEntry: false, inAppLogin: false,
+};
+/** Each of them serves one provider. */
+const SINGLE_PROVIDERS: Readonly<Record<string, { id: string; name: string }>> = {
+  'claude-code': { id: 'anthropic', name: 'Anthropic' }, codex: { id: 'openai', name: 'OpenAI' },
+};
+
+export interface ProviderAccountOrchestratorOptions {
+  agents: { isAcpAgentId(id: string): boolean; findAcpAgent(id: string): Promise<AcpAgent | undefined> };
+  acpStatus(agent: AcpAgent, projectPath?: string): Promise<AcpAuthStatus>;
+  /** Tells every window how a sign-in inside the app goes on. */
+  broadcast(event: OAuthLoginEvent): void;
+  /** Absent while Pi's credentials cannot be changed here. */
+  pi?: PiAccounts;
+  log?: Log;
+}
+
+interface CommandOutcome {
+  succeeded: boolean;
+  stdout: string;
+  stderr: string;
+  exitCode?: number;
+  error?: string;
+}
+
+interface LoginSession {
+  abort: AbortController;
+  /** Takes the answer to the question that waits. */
+  answer?: (text: string) => void;
+}
+
+/** Signs users in to their harnesses and out again, each in the way of its own. It never types a credential into one. */
+export class ProviderAccountOrchestrator {
+  readonly #options: ProviderAccountOrchestratorOptions;
+  readonly #definitions: ReadonlyMap<string, AuthDefinition>;
+  readonly #log: Log;
+  readonly #statusReads = new KeyedQueue();
+  readonly #logins = new Map<string, LoginSession>();
+
+  constructor(options: ProviderAccountOrchestratorOptions) {
+    this.#options = options;
+    this.#log = options.log ?? Logger;
+    this.#definitions = new Map(authDefinitions(options.pi).map((definition) => [definition.id, definition]));
+  }
+
+  /** Null for a harness whose sign-in is unknown. */
+  capabilities(harnessId: string): AuthCapabilities | null {
+    if (this.isAcpAgent(harnessId)) return { ...READ_AND_HANDOFF_ONLY, loginHandoff: false };
+    const definition = this.#definitions.get(harnessId);
+    if (!definition) return null;
+    const multipleAccounts = harnessSupportsMultipleAccounts(harnessId);
+    return {
+      ...READ_AND_HANDOFF_ONLY,
+      logout: Boolean(definition.logoutArgs ?? definition.removeStoredCredential),
+      multipleAccounts,
+      accountActivation: multipleAccounts && definition.activateArgs !== undefined,
+      pickerLogin: definition.pickerLogin ?? false,
+      apiKeyEntry: definition.setCredential !== undefined,
+      inAppLogin: harnessId === 'pi' && this.#options.pi !== undefined,
+    };
+  }
+
+  isAcpAgent(harnessId: string): boolean {
+    return this.#options.agents.isAcpAgentId(harnessId);
+  }
+
+  // Who is signed in
+
+  /** One harness after the other, whoever asks. */
+  async getStatus(harnessId: string, projectPath?: string, environment: AccountEnvironment = {}): Promise<HarnessAuthStatus> {
+    if (this.isAcpAgent(harnessId)) return this.acpStatus(harnessId, projectPath);
+    return this.#statusReads.run('status', () => this.#readStatus(this.#require(harnessId), environment, projectPath));
+  }
+
+  /** The providers stay inside the agent, so the agent is the account. */
+  async acpStatus(agentId: string, projectPath?: string): Promise<HarnessAuthStatus> {
+    const agent = await this.#options.agents.findAcpAgent(agentId);
+    if (!agent) return { state: 'error', accounts: [], detail: 'This ACP agent is no longer configured. Add it again in Harnesses.' };
+    const { state, detail } = await this.#options.acpStatus(agent, projectPath);
+    if (state !== 'authenticated') return { state, accounts: [], ...(detail && { detail }) };
+    return { state, accounts: [{ id: agent.id, providerId: agent.id, label: agent.name, method: 'agent', active: true }] };
+  }
+
+  async #readStatus(definition: AuthDefinition, environment: AccountEnvironment, projectPath?: string): Promise<HarnessAuthStatus> {
+    if (definition.readStatus) return definition.readStatus(environment);
+    if (!definition.parseStatus) return { state: 'error', accounts: [], detail: `Status parsing is not implemented for harness: ${definition.id}` };
+    const { succeeded, stdout, stderr, error } = await this.#run(definition, definition.statusArgs ?? [], environment, projectPath);
+    const status = definition.parseStatus(stdout.trim() || stderr.trim() || (error ?? ''), succeeded);
+    return status.state === 'error' && error ? { ...status, detail: error } : status;
+  }
+
+  // Signing in
+
+  /** The command by which the user signs in, for the app's terminal. */
+  async beginLogin(harnessId: string, options: LoginOptions = {}, environment: AccountEnvironment = {}, accountId?: string): Promise<TerminalHandoff> {
+    if (this.isAcpAgent(harnessId)) {
+      throw new Error('This ACP agent signs in through its own protocol. Use the sign-in methods it offers instead of a terminal command.');
+    }
+    const definition = this.#require(harnessId);
+    if (harnessId === 'antigravity') await holdAntigravitySelfUpdate(await this.#environment(environment), this.#log);
+    const { providerId, ...rest } = options;
+    // The keys of the app's own providers stand with their records.
+    const wanted = providerId && !isReroruvCustomProviderId(providerId) ? { ...rest, providerId } : rest;
+    const { command, args } = await prepareHarnessTerminalHandoff(definition.command, definition.loginArgs(wanted));
+    const isOwnHome = Object.keys(environment).length === 0;
+    return {
+      kind: 'terminal', command, args, title: `Sign in to ${definition.name}`, mutatesGlobalCredentials: isOwnHome,
+      ...(accountId && { accountId }), ...(!isOwnHome && { environment: { ...environment } }),
+    };
+  }
+
+  /** Answers at once; the sign-in goes on and reports through its events. */
+  async beginOAuthLogin(harnessId: string, providerId: string, environment: AccountEnvironment = {}): Promise<string> {
+    if (this.isAcpAgent(harnessId)) throw new Error('An ACP agent signs in through its own protocol. Use the methods it declares in Harnesses.');
+    this.#require(harnessId);
+    const { pi } = this.#options;
+    if (harnessId !== 'pi' || !pi) throw new Error(`${harnessId} does not support in-app sign-in.`);
+    const loginId = `pi-oauth-${randomUUID()}`;
+    const session: LoginSession = { abort: new AbortController() };
+    this.#logins.set(loginId, session);
+    // The page learns the id first.
+    setImmediate(() => void this.#login(pi, loginId, session, providerId, environment));
+    return loginId;
+  }
+
+  respondOAuthPrompt(loginId: string, answer: string): void {
+    const session = this.#logins.get(loginId);
+    if (!session?.answer) throw new Error('No sign-in prompt is waiting for an answer.');
+    const { answer: resolve } = session;
+    delete session.answer;
+    resolve(answer);
+  }
+
+  cancelOAuthLogin(loginId: string): void {
+    const session = this.#logins.get(loginId);
+    this.#logins.delete(loginId);
+    session?.abort.abort(new Error('Sign-in was cancelled.'));
+  }
+
+  async setCredential(harnessId: string, providerId: string, apiKey: string, environment: AccountEnvironment = {}): Promise<void> {
+    const { setCredential } = this.#require(harnessId);
+    if (!setCredential) throw new Error(`${harnessId} does not support headless credential storage. Use the harness's own sign-in flow.`);
+    await setCredential(providerId, apiKey, environment);
+  }
+
+  async #login(pi: PiAccounts, loginId: string, session: LoginSession, providerId: string, environment: AccountEnvironment): Promise<void> {
+    const { signal } = session.abort;
+    const ask = (prompt: Parameters<Parameters<PiAccounts['login']>[2]['ask']>[0]): Promise<string> => new Promise((resolve, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason), { once: true });
+      session.answer = resolve;
+      this.#options.broadcast({ loginId, kind: 'prompt', promptId: `${loginId}-p-${randomUUID()}`, prompt });
+    });
+    try {
+      signal.throwIfAborted();
+      await pi.login(providerId, environment, { signal, ask, notify: (event) => this.#options.broadcast({ loginId, kind: 'event', event }) });
+      this.#options.broadcast({ loginId, kind: 'complete', providerId });
+    } catch (error) {
+      this.#options.broadcast({ loginId, kind: 'failed', error: error instanceof Error ? error.message : String(error) });
+    } finally {
+      this.#logins.delete(loginId);
+    }
+  }
+
+  // Signing out
+
+  async logout(harnessId: string, providerId?: string, environment: AccountEnvironment = {}): Promise<void> {
+    const definition = this.#require(harnessId);
+    if (definition.removeStoredCredential) {
+      if (!providerId) throw new Error(`${harnessId} requires a provider to disconnect.`);
+      return definition.removeStoredCredential(providerId, environment);
+    }
+    if (!definition.logoutArgs) throw new Error(`${harnessId} does not expose a logout command. Remove the credential in the harness itself.`);
+    const outcome = await this.#run(definition, definition.logoutArgs(providerId), environment);
+    if (!outcome.succeeded) throw new Error(failureOf('Logout', definition.command, outcome));
+    if (definition.verifyLogout) definition.verifyLogout(await this.#readStatus(definition, environment));
+  }
+
+  async activateAccount(harnessId: string, providerId: string, credentialId: string, environment: AccountEnvironment = {}): Promise<void> {
+    const definition = this.#require(harnessId);
+    if (!definition.activateArgs) throw new Error(`${harnessId} does not support switching its active account.`);
+    const outcome = await this.#run(definition, definition.activateArgs(providerId, credentialId), environment);
+    if (!outcome.succeeded) throw new Error(failureOf('Account switch', definition.command, outcome));
+  }
+
+  // What can be connected
+
+  async listOffered(harnessId: string): Promise<OfferedProvider[]> {
+    if (this.isAcpAgent(harnessId)) {
+      const agent = await this.#options.agents.findAcpAgent(harnessId);
+      return agent ? [{ id: agent.id, name: agent.name, modelCount: 0, authenticated: (await this.acpStatus(harnessId)).state === 'authenticated' }] : [];
+    }
+    this.#require(harnessId);
+    const single = SINGLE_PROVIDERS[harnessId];
+    if (single) return [{ ...single, modelCount: 0, authenticated: false }];
+    const { state, accounts } = await this.getStatus(harnessId);
+    const { pi } = this.#options;
+    if (harnessId === 'pi' && pi) return this.#piOffered(pi, accounts);
+    if (state === 'error') return [];
+    return accounts.map(({ providerId, label }) => ({ id: providerId, name: label, modelCount: 0, authenticated: state === 'authenticated' }));
+  }
+
+  /** Pi offers all it knows, connected or not. */
+  async #piOffered(pi: PiAccounts, accounts: HarnessAuthStatus['accounts']): Promise<OfferedProvider[]> {
+    const connected = new Set(accounts.filter(({ active }) => active !== false).map(({ providerId }) => providerId));
+    const catalog = await pi.listProviders().catch((error: unknown) => {
+      this.#log.info('[provider-accounts] Pi catalog unavailable', error);
+      return [];
+    });
+    const beside = accounts.filter(({ providerId }) => !catalog.some(({ id }) => id === providerId))
+      .map(({ providerId, label }) => ({ id: providerId, name: label, modelCount: 0, oauth: false }));
+    return [...catalog, ...beside].map((provider) => ({ ...provider, authenticated: connected.has(provider.id) }));
+  }
+
+  #require(harnessId: string): AuthDefinition {
+    const definition = this.#definitions.get(harnessId);
+    if (!definition) throw new Error(`Authentication is not supported for harness: ${harnessId}`);
+    return definition;
+  }
+
+  #environment(environment: AccountEnvironment): Promise<Record<string, string>> {
+    return buildProcessEnvironmentAsync({ base: { ...process.env, ...environment } });
+  }
+
+  /** Never fails: what a program prints counts even when it ends with an error. */
+  async #run({ id, command }: AuthDefinition, args: readonly string[], environment: AccountEnvironment, cwd?: string): Promise<CommandOutcome> {
+    try {
+      const env = await this.#environment(environment);
+      if (id === 'antigravity') await holdAntigravitySelfUpdate(env, this.#log);
+      const output = await runHarnessCommand(command, args, { env, timeoutMs: STATUS_TIMEOUT_MS, maxOutputBytes: STATUS_OUTPUT_MAX_BYTES, ...(cwd && { cwd }) });
+      return { succeeded: true, ...output };
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      if (!(error instanceof HarnessCommandError)) return { succeeded: false, stdout: '', stderr: '', error: message };
+      const { stdout, stderr, exitCode } = error;
+      return { succeeded: false, stdout, stderr, error: message, ...(exitCode !== undefined && { exitCode }) };
+    }
+  }
+}
+
+function failureOf(action: string, command: string, { exitCode, stdout, stderr, error }: CommandOutcome): string {
+  if (exitCode === undefined) return `${action} failed: ${error || 'unknown error'}`;
+  const detail = stripVTControlCharacters(stderr.trim() || stdout.trim());
+  return `${action} failed (${command} exited with code ${exitCode}): ${detail || 'no error output'}`;
+}
