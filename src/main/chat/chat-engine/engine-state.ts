@@ -104,6 +104,10 @@ export interface EngineState extends EngineServices {
   sessionWatchdogs: Map<string, ReturnType<typeof setTimeout>>;
   /** Ends what follows the sessions of other instances. */
   stopRemoteRetryReconciliation: (() => void) | null;
+  /** Their current turn only puts the task list in order. */
+  taskReconcileTurns: Set<string>;
+  /** How often a session was asked for that since the user's last words. */
+  todoReconcileAttempts: Map<string, number>;
   /** By part id. */
   toolTimes: Map<string, Map<string, PartTime>>;
   /** The user stopped these; cleared by the next turn. */
@@ -187,6 +191,8 @@ export function createEngineState(services: EngineServices): EngineState {
     sessionNativeHistory: new Map(),
     sessionWatchdogs: new Map(),
     stopRemoteRetryReconciliation: null,
+    taskReconcileTurns: new Set(),
+    todoReconcileAttempts: new Map(),
     toolTimes: new Map(),
     userAbortedSessions: new Set(),
     workingStatusReconciledAt: new Map(),

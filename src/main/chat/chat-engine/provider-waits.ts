@@ -85,7 +85,7 @@ export async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string
   async function waitEnd(): Promise<number | undefined> {
     if (kind === 'network') return Date.now() + nextConnectionDelay(host, sessionId);
     if (transient) return Date.now() + TRANSIENT_PROVIDER_RETRY_MS;
-    const stated = issue.retryAt ?? (record && driver && await units['turns-dispatch'].deriveUsageResetRetryAt(record, driver));
+    const stated = issue.retryAt ?? parseUsageResetAt(issue.rawError ?? issue.message) ?? (record && driver && await units['turns-dispatch'].deriveUsageResetRetryAt(record, driver));
     if (stated !== undefined && Number.isFinite(stated)) return stated;
     return resets ? Date.now() + USAGE_RESET_FALLBACK_MS : undefined;
   }

@@ -128,6 +128,7 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
     state.planningSessions, state.preparedImplementationSessions, state.userAbortedSessions, state.activeCompactions,
     state.reasoningTimes, state.toolTimes, state.workingStatusReconciledAt, state.outboundMessageIdsBySession,
     state.incompleteTurnRecoveryAttempts, state.capacityContinues, state.sessionNativeHistory, state.parkedSessionReplay,
+    state.taskReconcileTurns, state.todoReconcileAttempts, state.connectionRetryDelays,
   ]) kept.delete(sessionId);
   state.generationClock.dropSession(sessionId);
   units.turns.forgetSession(sessionId);

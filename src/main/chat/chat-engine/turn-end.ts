@@ -1,9 +1,12 @@
+import { isUsageResetWaitIssue } from '../../../lib/provider-issue.ts';
 import { isThreadBusyStatus } from '../../../lib/thread-status.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
+import { surfaceThreadFailure } from './provider-waits.ts';
 import { clearTurnFields } from './session-registry.ts';
+import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from './task-reconcile.ts';
 import { visibleAnswer } from './turn-boundaries.ts';
 import { readTurnMessages, storeTurnMessages } from './turn-rereads.ts';
 
@@ -13,6 +16,8 @@ const RECENT_MESSAGES = 40;
 interface FollowUp {
   /** The failure it makes up for. */
   owed?: string;
+  /** What the agent's task list still shows as open. */
+  tasks?: string[];
 }
 
 interface EndedTurn {
@@ -26,6 +31,8 @@ interface EndingTurn {
   record: SessionRecord;
   /** The message the turn answers; the record forgets it with its checkpoint. */
   userMessageId?: string;
+  /** The turn, or its end, only put the task list in order: the answer up to this message stands. */
+  answeredBy?: string;
   stopped: boolean;
 }
 
@@ -39,7 +46,10 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   const gatewayId = units.utilities?.turnGatewayId(sessionId);
   // A failure on its way to the thread decides how the turn ended.
   await units.turns.failureSettled(sessionId);
-  const turn: EndingTurn = { host, record, userMessageId: record.activeTurnUserMessageId, stopped: state.userAbortedSessions.has(sessionId) };
+  const turn: EndingTurn = {
+    host, record, userMessageId: record.activeTurnUserMessageId, stopped: state.userAbortedSessions.has(sessionId),
+    answeredBy: taskReconcileAnswerId(host, units.turns.sessionDriver(sessionId), record, sessionId),
+  };
   let ended: EndedTurn | undefined;
   try {
     const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
@@ -91,6 +101,7 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
       return undefined;
     }
   }
+  if (turn.answeredBy) await keepOneAnswer(host, record, messages, turn.answeredBy);
   const followUp = stopped ? undefined : chooseFollowUp(turn, messages);
   await closeCheckpoint(turn);
   recordUsage(turn, thread, messages);
@@ -134,17 +145,16 @@ async function failByAnswer({ host, record }: EndingTurn, error: string): Promis
   const { units } = host;
   if (units['capacity-continue'].owed(sessionId)) return false;
   const issue = units['runtime-connectivity'].asConnectionWaitIssue(units['providers-accounts'].fallbackProviderIssue(driverId, error));
-  if (issue.kind === 'network') {
-    units['runtime-connectivity'].enterRetryWait(sessionId, issue, error);
-  } else {
-    units['thread-lifecycle'].broadcastThreadSessionError(projectId, threadId, sessionId, issue);
-  }
-  await units['turns-sessions'].onSessionError(sessionId, issue.message, issue.kind === 'network', issue.rawError, false);
+  const waits = issue.kind === 'network' || isUsageResetWaitIssue(issue);
+  if (waits) units['runtime-connectivity'].enterRetryWait(sessionId, issue, error);
+  // Whether it will be retried decides how the thread rests.
+  const retried = waits || await surfaceThreadFailure(host, projectId, threadId, sessionId, issue);
+  await units['turns-sessions'].onSessionError(sessionId, issue.message, retried, issue.rawError, false);
   return true;
 }
 
 /** At most one. The user's own words, if any wait, come first. */
-function chooseFollowUp({ host, record, userMessageId }: EndingTurn, messages: readonly AgentMessage[]): FollowUp | undefined {
+function chooseFollowUp({ host, record, userMessageId, answeredBy }: EndingTurn, messages: readonly AgentMessage[]): FollowUp | undefined {
   const { sessionId } = record;
   const { state, units } = host;
   const owed = units['capacity-continue'].owed(sessionId);
@@ -154,7 +164,9 @@ function chooseFollowUp({ host, record, userMessageId }: EndingTurn, messages: r
   if (owed) return { owed };
   const attempts = state.incompleteTurnRecoveryAttempts.get(sessionId) ?? 0;
   const unfinished = userMessageId !== undefined && !answered && messages.some(({ role }) => role === 'assistant');
-  return unfinished && attempts === 0 && !state.planningSessions.has(sessionId) ? {} : undefined;
+  if (unfinished && attempts === 0 && !answeredBy && !state.planningSessions.has(sessionId)) return {};
+  const tasks = answered ? openTasks(host, units.turns.sessionDriver(sessionId), record, messages) : [];
+  return tasks.length > 0 ? { tasks } : undefined;
 }
 
 async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<void> {
@@ -179,16 +191,19 @@ function recordUsage({ host, record, userMessageId }: EndingTurn, thread: Thread
 }
 
 /** The thread goes on as if the turn had never stopped. False when it could not. */
-async function continueTurn(turn: EndingTurn, { owed }: FollowUp): Promise<boolean> {
+async function continueTurn(turn: EndingTurn, { owed, tasks }: FollowUp): Promise<boolean> {
   const { host, record } = turn;
   const { sessionId, projectId, threadId } = record;
   const { units, state } = host;
   const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
   if (!thread?.settings) return false;
-  const attempts = state.incompleteTurnRecoveryAttempts.get(sessionId) ?? 0;
-  if (!owed) state.incompleteTurnRecoveryAttempts.set(sessionId, attempts + 1);
+  const attempted = tasks ? state.todoReconcileAttempts : state.incompleteTurnRecoveryAttempts;
+  if (!owed) attempted.set(sessionId, (attempted.get(sessionId) ?? 0) + 1);
+  if (tasks) state.taskReconcileTurns.add(sessionId);
   try {
-    const request = await units.turns.continuationTurnRequest(projectId, threadId, 'Continue');
+    const request = tasks
+      ? { text: taskReconcilePrompt(tasks), attachments: [] }
+      : await units.turns.continuationTurnRequest(projectId, threadId, 'Continue');
     await host.sendPrompt(
       projectId, threadId, thread.settings, request.text, request.attachments, undefined, undefined, undefined, request.references, undefined, 'internal',
     );
@@ -196,6 +211,7 @@ async function continueTurn(turn: EndingTurn, { owed }: FollowUp): Promise<boole
     return true;
   } catch (error) {
     host.log.error('Continuing a turn failed:', { sessionId, projectId, threadId }, error);
+    state.taskReconcileTurns.delete(sessionId);
     units['capacity-continue'].clearOwed(sessionId);
     return false;
   }
