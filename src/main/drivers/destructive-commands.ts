@@ -5,7 +5,8 @@ import { commandName } from '../../lib/shell-targets.ts';
 /** The rest of one simple command; bounded, for agents write commands of any length. */
 const REST = String.raw`[^;&|\n]{0,1000}?`;
 /** Where a command begins: in the open, behind a wrapper, or in the text given to a shell. */
-const START = String.raw`(?:^|[;&|({\n${'`'}]|\s-\w*c\s+["']|\b(?:then|do|else|sudo|doas|env|xargs|exec|execdir|command|nohup|time|eval|busybox)(?:\s+(?:-\S+|\d+)){0,8}\s)\s*(?:\w{1,64}=\S{0,200}\s+)*(?:[\w.~/-]{0,200}/)?`;
+const WRAPPERS = 'then|do|else|sudo|doas|env|xargs|exec|execdir|command|builtin|nohup|setsid|timeout|nice|ionice|stdbuf|time|eval|busybox';
+const START = String.raw`(?:^|[;&|({!\n${'`'}]|(?:\s-\w*c|\btrap|\beval)\s+["']|\b(?:${WRAPPERS})(?:\s+(?:-\S+|[\d.]+[smhd]?)){0,8}\s)\s*(?:\w{1,64}=\S{0,200}\s+)*(?:[\w.~/-]{0,200}/)?`;
 const GIT = String.raw`\bgit(?:\s+-(?:[cC]\s+\S+|(?![cC]\s)\S+)){0,8}\s+`;
 
 /** What removes, overwrites or throws away more than one edit would. */

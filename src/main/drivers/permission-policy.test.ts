@@ -77,7 +77,7 @@ describe('PermissionPolicy', () => {
   it('knows destructive commands from their look-alikes', () => {
     const isAsked = (command: string): boolean => !judge({ permission: 'bash', commands: [command] }).approved;
     expect([
-      'rm a', 'sudo -n rm a', 'r""m a', 'xargs -0 rm < list', 'bash -c "rm a"', 'git -C x clean -f', 'git reset -q --hard', 'git push -f', 'git push origin +main', 'git checkout -- a', 'git branch -D x',
+      'rm a', 'sudo -n rm a', 'timeout 5s rm a', '! rm a', 'trap "rm a" EXIT', 'r""m a', 'xargs -0 rm < list', 'bash -c "rm a"', 'git -C x clean -f', 'git reset -q --hard', 'git push -f', 'git push origin +main', 'git checkout -- a', 'git branch -D x',
       'docker compose down --volumes', 'docker system prune', 'psql -c "DROP TABLE x"', 'chmod -R 777 /', 'dd if=a of=/dev/sda', 'node -e "fs.rmSync(1)"', 'npx rimraf x', 'bash <<E\nrm -rf x\nE', 'cat <<E\n$(rm -rf x)\nE',
     ].filter((command) => !isAsked(command))).toEqual([]);
     expect([
