@@ -1,5 +1,4 @@
 import type { Windows } from '../../shell/index.ts';
-import { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
 import { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { PromptAssembler } from '../chat/prompt-assembler/prompt-assembler.ts';
 import type { Database } from '../database/database.ts';
@@ -14,6 +13,7 @@ import type { CheckpointManager } from '../storage/checkpoint/checkpoint-manager
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import type { ThreadScopeRootProvider } from '../workspaces/scope-root-resolver.ts';
+import type { HarnessStores } from './harness-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
 export interface ConversationOptions {
@@ -27,24 +27,24 @@ export interface ConversationOptions {
   threadCreation: ThreadCreationCoordinator;
   checkpointManager: CheckpointManager;
   agentProcesses: AgentProcessService;
+  harnessStores: HarnessStores;
   scopeRoots: ThreadScopeRootProvider;
   pipeline: ShutdownPipeline;
 }
 
 /** The conversation engine with the coding agents it drives. */
 export function createChatEngine(options: ConversationOptions): ChatEngine {
-  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, scopeRoots, pipeline } = options;
+  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, harnessStores, scopeRoots, pipeline } = options;
   const engine = new ChatEngine({
     storage, database, threadManager, threadCreation, checkpointManager, scopeRoots,
     drivers: [new ClaudeCodeDriver(storage)],
     services: {
-      windows, backgroundIo, projectFilesService, agentProcesses,
+      windows, backgroundIo, projectFilesService, agentProcesses, ...harnessStores,
       harnessIdle: new HarnessIdleLedger(),
       projectManager: {
         getProject: (projectId) => projectManager.getProject(projectId),
         listProjects: async () => projectManager.listProjects(),
       },
-      accountRegistry: new HarnessAccountRegistry(storage),
       promptAssembler: new PromptAssembler(),
       accountDriverFactory: (harnessId, environment) => (
         harnessId === 'claude-code' ? new ClaudeCodeDriver(storage, undefined, undefined, environment) : undefined

@@ -20,8 +20,6 @@ import { createPathScopes } from '../ipc/path-scopes.ts';
 import { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import { registerIpcHandlers } from '../ipc/register-ipc-handlers.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-import { ProviderConnectionService } from '../providers/provider-connection.ts';
-import { readSignInStatus } from '../providers/sign-in-status.ts';
 import { getScopeRootPath, isUnpackagedLaunch } from '../storage/config-files.ts';
 import { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
@@ -39,6 +37,7 @@ import type { BootstrapState } from './boot-state.ts';
 import { createAgentProcesses } from './agent-processes.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
 import { createChatEngine } from './conversation-services.ts';
+import { createHarnessStores, registerHarnessServices, takeUpAddedAgents } from './harness-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { createScopeServices } from './scope-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -101,9 +100,10 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   const projectFilesService = new ProjectFilesService({ projects: projectManager, backgroundIo, scopeRoots });
   const checkpointManager = new CheckpointManager(database);
   const agentProcesses = createAgentProcesses(shell, root);
+  const harnessStores = createHarnessStores(storage, shell.app.version);
   const chatEngine = createChatEngine({
     windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, scopeRoots,
-    pipeline,
+    harnessStores, pipeline,
   });
 
   const recovery = new ConversationRecovery({
@@ -130,11 +130,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   const openWith = new OpenWithService();
 
   chatEngine.units['lifecycle-boot'].registerChannels(gatedIpc);
-  const providerConnection = new ProviderConnectionService({
-    windows: shell.windows, snapshot: database, readSignIn: readSignInStatus,
-    onStatusesChanged: () => void chatEngine.units['providers-catalog'].invalidateProviderCatalogs(),
-  });
-  providerConnection.register(gatedIpc);
+  const providerConnection = registerHarnessServices({ shell, ipc: gatedIpc, stores: harnessStores, snapshot: database, chatEngine });
   ipc.handle('network:restored', () => recovery.connectivity.signal('The page is online'));
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
@@ -181,7 +177,8 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     },
     async startLateServices() {
       await Promise.all([
-        recovery.start(), providerConnection.checkAll(), scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)),
+        recovery.start(), providerConnection.checkAll(), takeUpAddedAgents(harnessStores, chatEngine),
+        scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)),
       ]);
     },
   };

@@ -1,0 +1,82 @@
+import type { AcpAgent } from '../../lib/types/harness.ts';
+import type { AgentDriver } from '../../lib/types/driver.ts';
+import type { Shell } from '../../shell/index.ts';
+import { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
+import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import { discoveryWorkingDirectory } from '../chat/chat-engine/provider-discovery.ts';
+import { AcpDriver } from '../drivers/acp/acp-driver.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+import { registerAcpAgentIpc } from '../providers/acp-agent-ipc.ts';
+import { isAcpAgentId } from '../providers/acp-agent-rules.ts';
+import { AcpSignIn } from '../providers/acp-agent-sign-in.ts';
+import { AcpAgentStore } from '../providers/acp-agent-store.ts';
+import { registerProviderAccountIpc } from '../providers/provider-account-ipc.ts';
+import { ProviderAccountOrchestrator } from '../providers/provider-account-orchestrator.ts';
+import { type DetectionSnapshot, ProviderConnectionService } from '../providers/provider-connection.ts';
+import { readSignInStatus } from '../providers/sign-in-status.ts';
+import type { StorageEngine } from '../storage/storage-engine.ts';
+import { Logger } from '../system/logger.ts';
+
+/** What the engine needs to know of agents and accounts. */
+export interface HarnessStores {
+  accountRegistry: HarnessAccountRegistry;
+  acpAgents: AcpAgentStore;
+  acpDriverFactory(agent: AcpAgent): AgentDriver;
+}
+
+export function createHarnessStores(storage: StorageEngine, clientVersion: string): HarnessStores {
+  const acpAgents = new AcpAgentStore(storage);
+  return {
+    acpAgents,
+    accountRegistry: new HarnessAccountRegistry(storage, { isAcpAgentId }),
+    acpDriverFactory: (agent) => new AcpDriver({ agent, agents: acpAgents, storage, clientVersion }),
+  };
+}
+
+export interface HarnessServiceOptions {
+  shell: Pick<Shell, 'app' | 'windows'>;
+  ipc: Pick<TrustedIpcMain, 'handle'>;
+  stores: HarnessStores;
+  snapshot: DetectionSnapshot;
+  chatEngine: ChatEngine;
+}
+
+/** Serves the pages where agents are added, found on this machine and signed in to. */
+export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngine }: HarnessServiceOptions): ProviderConnectionService {
+  const { acpAgents, accountRegistry } = stores;
+  const { 'providers-catalog': catalog, 'providers-harness': harnesses, 'providers-accounts': accounts } = chatEngine.units;
+  const connection = new ProviderConnectionService({
+    windows: shell.windows, snapshot, acpAgents, readSignIn: readSignInStatus, onStatusesChanged: () => void catalog.invalidateProviderCatalogs(),
+  });
+  connection.register(ipc);
+
+  const signIn = new AcpSignIn(shell.app.version);
+  const defaultFolder = () => discoveryWorkingDirectory(chatEngine);
+  registerAcpAgentIpc({
+    ipc, store: acpAgents, signIn, defaultFolder,
+    // Asking every agent for its models takes long, and the page can go on meanwhile.
+    async onAgentsChanged(signedInId) {
+      if (signedInId !== undefined) await harnesses.restartHarnessRuntime(signedInId);
+      catalog.refreshAcpHarnesses().catch((error: unknown) => Logger.error('The added agents could not be taken up:', error));
+    },
+  });
+  registerProviderAccountIpc({
+    ipc, registry: accountRegistry,
+    orchestrator: new ProviderAccountOrchestrator({
+      agents: acpAgents,
+      acpStatus: async (agent, projectPath) => signIn.acpAgentAuthStatus(agent, projectPath ?? await defaultFolder()),
+      broadcast: (event) => {
+        for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'providerAccounts:oauthEvent', event);
+      },
+    }),
+    removeAccount: (accountId) => accounts.removeHarnessAccount(accountId),
+    notifyProvidersChanged: () => void catalog.invalidateProviderCatalogs(),
+  });
+  return connection;
+}
+
+/** Gives the agents that the user added their drivers; without any, nobody need ask for models again. */
+export async function takeUpAddedAgents({ acpAgents }: HarnessStores, chatEngine: ChatEngine): Promise<void> {
+  if ((await acpAgents.list()).length > 0) await chatEngine.units['providers-catalog'].refreshAcpHarnesses();
+}
