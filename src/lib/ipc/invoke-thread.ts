@@ -1,11 +1,12 @@
 import type { AgentMessage, UserMessageSummary } from '../types/agent-message.ts';
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../types/checkpoint.ts';
+import type { TaskManagerSnapshot } from '../types/task-manager.ts';
 import type { CreateThreadInput, Thread, ThreadContextUsage, ThreadSettings, ThreadStatus, ThreadUpdateInput } from '../types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../types/thread-search.ts';
 import { channel } from './channel.ts';
 
 export const invokeThreadContract = {
-  'taskManager:list': channel<() => unknown>(),
+  'taskManager:list': channel<() => TaskManagerSnapshot>(),
   'taskManager:killProcess': channel<(pid: number, force?: boolean) => void>(),
   'taskManager:stopService': channel<(serviceId: string) => void>(),
   'temporary-chat:convertToThread': channel<(

@@ -11,6 +11,7 @@ import type { ThreadCreationCoordinator } from '../engines/thread-creation-coord
 import type { ThreadManager } from '../engines/thread-manager.ts';
 import type { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
+import { appServiceRegistry } from '../system/app-service-registry.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import type { ThreadScopeRootProvider } from '../workspaces/scope-root-resolver.ts';
 import type { HarnessStores } from './harness-services.ts';
@@ -40,6 +41,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     drivers: [new ClaudeCodeDriver(storage)],
     services: {
       windows, backgroundIo, projectFilesService, agentProcesses, ...harnessStores,
+      appServices: appServiceRegistry,
       harnessIdle: new HarnessIdleLedger(),
       projectManager: {
         getProject: (projectId) => projectManager.getProject(projectId),

@@ -106,6 +106,11 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ipc.handle('agent:killProcess', (_event, projectId, threadId, pid, force) => (
       processes.killProcess(...threadIds(projectId, threadId), validateBoundedInteger(pid, 'Process ID', 1, 2 ** 31), force === true)
     ));
+    ipc.handle('taskManager:list', () => processes.listTaskManagerProcesses());
+    ipc.handle('taskManager:killProcess', (_event, pid, force) => (
+      processes.killTaskManagerProcess(validateBoundedInteger(pid, 'Process ID', 1, 2 ** 31), force === true)
+    ));
+    ipc.handle('taskManager:stopService', (_event, id) => processes.stopTaskManagerService(validateBoundedString(id, 'Service ID', 1, 256)));
   }
 
   #registerCardChannels(ipc: Ipc): void {

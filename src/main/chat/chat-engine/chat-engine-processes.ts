@@ -1,10 +1,12 @@
 import type { SessionRecord } from '../../../lib/types/session.ts';
+import type { TaskManagerSnapshot } from '../../../lib/types/task-manager.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import { startAgentProcess } from './agent-process-start.ts';
 import { ORPHAN_SWEEP_INTERVAL_MS } from './engine-limits.ts';
 import type { AgentProcesses, TrackedProcess } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
+import { listTaskManagerProcesses } from './task-manager.ts';
 import { recordUserTerminalInput, userTerminalChangedPaths } from './terminal-edits.ts';
 
 /** The turn on whose behalf an agent works with processes. */
@@ -18,6 +20,8 @@ export interface AgentProcessContext {
 
 /** Processes that agents start, and what the user does in terminals meanwhile. */
 export class ChatEngineProcesses extends EngineUnit {
+  #announcePtyStop: ((pid: number) => void) | undefined;
+
   /** The tools by which an agent starts, lists and stops processes; every action that is neither a list nor a start is a stop. */
   async runAgentProcessTool(action: string, input: Record<string, unknown>, context: AgentProcessContext): Promise<object> {
     const { projectId, threadId } = context;
@@ -53,7 +57,7 @@ export class ChatEngineProcesses extends EngineUnit {
   /** With all its children. */
   async killProcess(projectId: string, threadId: string, pid: number, force = false): Promise<void> {
     validateIds(projectId, threadId);
-    if (!Number.isSafeInteger(pid) || pid <= 0) throw new TypeError('Process ID must be a positive integer');
+    requirePid(pid);
     await this.#service().killProcess(projectId, threadId, pid, force);
   }
 
@@ -101,6 +105,27 @@ export class ChatEngineProcesses extends EngineUnit {
     agentProcesses?.watchProcess(scopeId, pid, command, cwd, isListed);
   }
 
+  /** Everything that the app runs. */
+  listTaskManagerProcesses(): Promise<TaskManagerSnapshot> {
+    return listTaskManagerProcesses(this.host);
+  }
+
+  async killTaskManagerProcess(pid: number, force = false): Promise<void> {
+    requirePid(pid);
+    this.#announcePtyStop?.(pid);
+    await this.#service().killProcessGlobal(pid, force);
+  }
+
+  async stopTaskManagerService(id: string): Promise<void> {
+    if (!this.host.state.appServices) throw notAvailable('Stopping a service');
+    await this.host.state.appServices.stop(id);
+  }
+
+  /** Tells whoever keeps the terminals that the user ends one of them. */
+  setPtyStopAnnouncer(announce: (pid: number) => void): void {
+    this.#announcePtyStop = announce;
+  }
+
   recordUserTerminalInput(projectId: string, workingDirectory: string): void {
     recordUserTerminalInput(this.host, projectId, workingDirectory);
   }
@@ -115,6 +140,10 @@ export class ChatEngineProcesses extends EngineUnit {
     if (!agentProcesses) throw notAvailable('Stopping a process');
     return agentProcesses;
   }
+}
+
+function requirePid(pid: number): void {
+  if (!Number.isSafeInteger(pid) || pid <= 0) throw new TypeError('Process ID must be a positive integer');
 }
 
 function validateIds(projectId: string, threadId: string): void {

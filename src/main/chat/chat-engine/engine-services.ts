@@ -8,15 +8,19 @@ import type { AcpAgent, HarnessAccount } from '../../../lib/types/harness.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
+import type { PowerState } from '../../../lib/types/task-manager.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { CostStatus, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
+import type { AppProcess, ProcessResources } from '../../drivers/agent-process-service.ts';
 import type { EstimateModelCost } from '../../drivers/cli-session.ts';
 import type { EventTarget } from '../../ipc/renderer-delivery.ts';
 import type { AcpAgentSource } from '../../providers/provider-connection.ts';
+import type { AppServiceRegistry } from '../../system/app-service-registry.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
 import type { PromptAssembler } from '../prompt-assembler/prompt-assembler.ts';
 import type { CardServices, RemoteCards } from './card-services.ts';
 import type { DisplayDeviceAttention } from './display-device-attention.ts';
+import type { PageProcesses } from './task-manager.ts';
 
 export interface EngineWindows {
   all(): readonly { contents: EventTarget }[];
@@ -120,6 +124,11 @@ export interface AgentProcesses extends ProcessObserver {
   killProcess(projectId: string, threadId: string, pid: number, force?: boolean): Promise<void>;
   killThread(projectId: string, threadId: string): Promise<void>;
   killAll(): Promise<void>;
+  /** With those of the app itself. */
+  listAll(): Promise<AppProcess[]>;
+  processResources(pids: readonly number[]): Map<number, ProcessResources>;
+  /** Refuses what the app did not start. */
+  killProcessGlobal(pid: number, force?: boolean): Promise<void>;
   reapOrphans(options?: { requireOwnershipProof?: boolean }): Promise<{ killed: number[]; skipped: number[] }>;
 }
 
@@ -286,6 +295,10 @@ export interface EngineServices extends CardServices {
   projectFilesService?: ProjectFiles;
   agentProcesses?: AgentProcesses;
   harnessIdle?: HarnessIdle;
+  /** The runtimes that the app keeps without a process of their own. */
+  appServices?: Pick<AppServiceRegistry, 'list' | 'stop'>;
+  pageProcesses?: PageProcesses;
+  readPower?: () => PowerState;
   /** Reads long logs off the main thread. */
   backgroundIo?: BackgroundIo;
   retryScheduler?: RetryScheduler;

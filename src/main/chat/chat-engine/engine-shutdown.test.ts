@@ -17,6 +17,7 @@ function register(engine: ChatEngine, sessionId: string, driverId = 'pi', state?
 function noProcesses(killAll = async () => {}): AgentProcesses {
   return {
     watchProcess() {}, claimSession() {}, list: async () => [], killProcess: async () => {}, killThread: async () => {}, killAll,
+    listAll: async () => [], processResources: () => new Map(), killProcessGlobal: async () => {},
     reapOrphans: vi.fn(async () => ({ killed: [], skipped: [] })),
   };
 }
