@@ -78,7 +78,7 @@ test('a connection that stays away is tried less and less, and as soon as ever a
     return track(record);
   });
   await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
-  await pass(2 * MINUTE);
+  for (let looks = 0; looks < 100 && delays.length < 4; looks += 1) await pass(2_000);
   expect(delays).toEqual([3_000, 6_000, 12_000, 3_000]);
 });
 
