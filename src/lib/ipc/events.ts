@@ -1,3 +1,4 @@
+import type { EngineEvent } from '../types/agent-event.ts';
 import type { AppConfig } from '../types/app-config.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
@@ -7,7 +8,7 @@ import { channel, type CallOf } from './channel.ts';
 
 /** What the main process tells pages, beside the output and exit of each terminal. */
 export const appEvents = {
-  'agent:event': channel(),
+  'agent:event': channel<(event: EngineEvent) => void>(),
   'agent:processesChanged': channel<(projectId: string, threadId: string) => void>(),
   'app:featuresReady': channel<() => void>(),
   'app:backgroundRole': channel(),

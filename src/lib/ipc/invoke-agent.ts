@@ -1,22 +1,25 @@
-import type { AccountUsageTelemetry } from '../types/account-usage.ts';
+import type { AccountUsageQuery, AccountUsageTelemetry } from '../types/account-usage.ts';
 import type { PermissionRequest } from '../types/agent-event.ts';
-import type { AgentMessage } from '../types/agent-message.ts';
-import type { ModelContext } from '../types/driver.ts';
+import type { AgentMessage, UserPresentation } from '../types/agent-message.ts';
+import type { DirectReply } from '../types/direct-reply.ts';
+import type { HarnessRestartResult, ModelContext, PromptAttachment, ScopedHarnessCommand } from '../types/driver.ts';
 import type { PendingQuestionRequest } from '../types/pending-question.ts';
+import type { ProjectPromptReference, PromptReference } from '../types/prompt-reference.ts';
 import type { ProviderCatalog } from '../types/provider-catalog.ts';
 import type { SessionStatus } from '../types/session.ts';
+import type { ThreadProcess } from '../types/task-manager.ts';
 import type { Thread, ThreadSettings } from '../types/thread.ts';
 import { channel } from './channel.ts';
 
 export const invokeAgentContract = {
   'agent:sendPrompt': channel<(
-    projectId: string, threadId: string, settings: ThreadSettings, text: string, attachments: unknown, specAction?: unknown,
-    userMessageId?: string, promptContext?: unknown, promptReferences?: unknown, projectReferences?: unknown, presentation?: unknown,
-    taskReferences?: unknown,
+    projectId: string, threadId: string, settings: ThreadSettings, text: string, attachments: PromptAttachment[], specAction?: 'implement',
+    userMessageId?: string, promptContext?: string, promptReferences?: PromptReference[], projectReferences?: ProjectPromptReference[],
+    presentation?: UserPresentation, taskReferences?: string[],
   ) => AgentMessage>(),
   'agent:steerPrompt': channel<(
-    projectId: string, threadId: string, text: string, attachments: unknown, userMessageId?: string, promptContext?: unknown,
-    promptReferences?: unknown, projectReferences?: unknown, presentation?: unknown, taskReferences?: unknown,
+    projectId: string, threadId: string, text: string, attachments: PromptAttachment[], userMessageId?: string, promptContext?: string,
+    promptReferences?: PromptReference[], projectReferences?: ProjectPromptReference[], presentation?: UserPresentation, taskReferences?: string[],
   ) => { message: AgentMessage; held: boolean }>(),
   'agent:refreshModelContext': channel<(
     projectId: string, harnessId: string, providerId: string, modelId: string, accountId?: string,
@@ -36,10 +39,10 @@ export const invokeAgentContract = {
   'agent:compactSession': channel<(projectId: string, threadId: string) => void>(),
   'agent:retry': channel<(projectId: string, threadId: string) => void>(),
   'agent:discardSteer': channel<(projectId: string, threadId: string, userMessageId: string) => void>(),
-  'agent:sendDirectReply': channel(),
+  'agent:sendDirectReply': channel<(reply: DirectReply) => AgentMessage>(),
   'agent:listArtifacts': channel<(projectId: string, threadId: string) => unknown>(),
   'agent:readPlanArtifact': channel<(path: string) => unknown>(),
-  'agent:listProcesses': channel<(projectId: string, threadId: string) => unknown>(),
+  'agent:listProcesses': channel<(projectId: string, threadId: string) => ThreadProcess[]>(),
   'agent:killProcess': channel<(projectId: string, threadId: string, pid: number, force?: boolean) => void>(),
   'agent:listQuestions': channel<(projectId: string, threadId: string) => PendingQuestionRequest[]>(),
   'agent:answerQuestion': channel<(projectId: string, threadId: string, requestId: string, answers: string[][]) => void>(),
@@ -80,14 +83,14 @@ export const invokeAgentContract = {
   'agent:abortTemporaryChat': channel<(projectId: string, threadId: string, sideChatId: string) => void>(),
   'agent:touchTemporaryChat': channel<(sideChatId: string) => { active: boolean; expiresAt?: number }>(),
   'agent:closeTemporaryChat': channel<(sideChatId: string) => void>(),
-  'agent:listCommands': channel<(projectId: string, threadId: string, harnessId?: string) => unknown>(),
-  'agent:runCommand': channel<(projectId: string, threadId: string, commandId: string, args: unknown) => void>(),
+  'agent:listCommands': channel<(projectId: string, threadId: string, harnessId?: string) => ScopedHarnessCommand[]>(),
+  'agent:runCommand': channel<(projectId: string, threadId: string, commandId: string, args: string) => void>(),
   'agent:listProviders': channel<(projectId: string, force?: boolean) => ProviderCatalog[]>(),
   'agent:listProviderSnapshot': channel<(projectId: string) => ProviderCatalog[]>(),
   'agent:refreshProviderCatalog': channel<(projectId: string, options?: { force?: boolean; refreshModelCatalogs?: boolean }) => ProviderCatalog[]>(),
-  'agent:refreshAccountUsage': channel<(query: unknown) => AccountUsageTelemetry[]>(),
+  'agent:refreshAccountUsage': channel<(query: AccountUsageQuery) => AccountUsageTelemetry[]>(),
   'agent:getHarnessAuthStatus': channel<(projectId: string, harnessId: string, accountId?: string) => boolean | null>(),
-  'agent:restartHarnessRuntime': channel<(harnessId: string, options?: { force?: boolean }) => unknown>(),
+  'agent:restartHarnessRuntime': channel<(harnessId: string, options?: { force?: boolean }) => HarnessRestartResult>(),
   'agent:releaseOrphanedSession': channel<(
     projectId: string, threadId: string, previousHarnessId: string, previousAccountId: string | undefined, previousSessionId: string,
   ) => void>(),

@@ -47,3 +47,13 @@ export interface AccountUsageTelemetry extends AccountUsageReading {
   providerId: string;
   accountId: string;
 }
+
+/** What a page shows right now. */
+export interface AccountUsageQuery {
+  harnessId?: string;
+  providerId?: string;
+  accountId?: string;
+  vantleId?: string;
+  projectId?: string;
+  threadId?: string;
+}

@@ -117,6 +117,24 @@ export interface HarnessCommand {
   source?: string;
 }
 
+/** A command of one harness among those of others. */
+export interface ScopedHarnessCommand {
+  id: string;
+  harnessId: string;
+  name: string;
+  source: 'command' | 'mcp' | 'skill';
+  description?: string;
+}
+
+export interface HarnessRestartResult {
+  harnessId: string;
+  restarted: boolean;
+  /** How many sessions worked when it happened. */
+  interruptedSessions: number;
+  /** Why nothing was restarted. */
+  detail?: string;
+}
+
 export interface HarnessTool {
   name: string;
   description?: string;

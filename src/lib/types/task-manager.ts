@@ -1,11 +1,15 @@
-/** A process that the app or an agent of it started. */
-export interface TaskManagerProcess {
+/** One of a thread's own processes. */
+export interface ThreadProcess {
   pid: number;
   /** Zero for what the app started itself. */
   parentPid: number;
   command: string;
   startedAt: number;
   scope: 'thread' | 'app';
+}
+
+/** A process that the app or an agent of it started. */
+export interface TaskManagerProcess extends ThreadProcess {
   cwd: string;
   projectId: string | null;
   projectName?: string;

@@ -1,21 +1,11 @@
 import { isReroruvCustomProviderId } from '../../../lib/custom-provider-id.ts';
-import type { AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageQuery, AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import { findHarness } from '../../agents/harness-catalog.ts';
 import { isHarnessAvailableAsync } from '../../agents/harness-availability.ts';
 import { buildProcessEnvironmentAsync } from '../../drivers/process-environment.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { discoveryWorkingDirectory } from './provider-discovery.ts';
-
-/** What a page shows right now. */
-export interface AccountUsageQuery {
-  harnessId?: string;
-  providerId?: string;
-  accountId?: string;
-  vantleId?: string;
-  projectId?: string;
-  threadId?: string;
-}
 
 /** One reading, or none. A quota belongs to an account, so any place that shows it may ask. */
 export async function refreshAccountUsage(host: ChatEngine, query: AccountUsageQuery): Promise<AccountUsageTelemetry[]> {

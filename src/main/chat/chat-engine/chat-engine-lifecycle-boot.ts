@@ -2,15 +2,14 @@ import type { PermissionLevel } from '../../../lib/permission-level.ts';
 import type { AgentMessage, UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { ModelContext } from '../../../lib/types/driver.ts';
 import { PERMISSION_REPLIES } from '../../../lib/types/permission.ts';
+import type { ProjectPromptReference, PromptReference } from '../../../lib/types/prompt-reference.ts';
 import { INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { assertRecord, isRecord, requireString, validateBoundedInteger, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { optional } from '../../ipc/validation/fields.ts';
 import { validatePromptAttachments } from '../../ipc/validation/prompt-attachments.ts';
 import { validatePromptReferences, validateUserMessagePresentation } from '../../ipc/validation/prompt-input.ts';
-import type { PromptReference } from '../../ipc/validation/prompt-input.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
-import type { ProjectPromptReference } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { registerSession } from './session-registry.ts';
 
@@ -63,6 +62,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
       return { message, held: [...host.state.heldSteers.values()].some((steer) => steer.userMessageId === message.id) };
     });
 
+    ipc.handle('agent:sendDirectReply', (_event, reply) => host.units['direct-reply'].send(reply));
     ipc.handle('agent:discardSteer', (_event, projectId, threadId, userMessageId) => (
       host.units['turns-steer'].discardSteer(...threadIds(projectId, threadId), validateMessageId(userMessageId))
     ));

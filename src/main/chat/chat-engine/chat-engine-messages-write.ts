@@ -2,12 +2,12 @@ import { capPartPayload } from '../../../lib/agent-part-bounds.ts';
 import type { AgentEvent, PartDeltaEvent, PartUpdatedEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart, MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
+import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { TurnStreamEvent } from '../../../lib/types/turn-stream.ts';
 import { turnStreamPath } from '../turn-stream-log.ts';
 import { recordDriverEvent } from './driver-event-log.ts';
-import type { ProjectPromptReference } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { persistStreamedTurnWork } from './streamed-work.ts';
 import {

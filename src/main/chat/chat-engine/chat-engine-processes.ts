@@ -1,9 +1,9 @@
 import type { SessionRecord } from '../../../lib/types/session.ts';
-import type { TaskManagerSnapshot } from '../../../lib/types/task-manager.ts';
+import type { TaskManagerSnapshot, ThreadProcess } from '../../../lib/types/task-manager.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import { startAgentProcess } from './agent-process-start.ts';
 import { ORPHAN_SWEEP_INTERVAL_MS } from './engine-limits.ts';
-import type { AgentProcesses, TrackedProcess } from './engine-services.ts';
+import type { AgentProcesses } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
 import { listTaskManagerProcesses } from './task-manager.ts';
@@ -49,7 +49,7 @@ export class ChatEngineProcesses extends EngineUnit {
   }
 
   /** Oldest first. */
-  async listProcesses(projectId: string, threadId: string): Promise<TrackedProcess[]> {
+  async listProcesses(projectId: string, threadId: string): Promise<ThreadProcess[]> {
     validateIds(projectId, threadId);
     return await this.host.state.agentProcesses?.list(projectId, threadId) ?? [];
   }

@@ -1,10 +1,9 @@
-import type { AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
+import type { AccountUsageQuery, AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
 import type { AcpAgent } from '../../../lib/types/harness.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import { filterInstalledProviderCatalogs } from '../../agents/harness-availability.ts';
 import { refreshAccountUsage } from './account-usage-query.ts';
-import type { AccountUsageQuery } from './account-usage-query.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { isFresh, loadPersistedProviders, readProviderCatalogFingerprints } from './provider-catalog-snapshot.ts';
 import { catalogDrivers, discoverProviders } from './provider-discovery.ts';

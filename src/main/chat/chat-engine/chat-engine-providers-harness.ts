@@ -1,16 +1,7 @@
-import type { AgentDriver, HarnessCommand } from '../../../lib/types/driver.ts';
+import type { AgentDriver, HarnessCommand, HarnessRestartResult } from '../../../lib/types/driver.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { releaseOrphanedHarnessSession } from './orphaned-sessions.ts';
 import type { OrphanedSession } from './orphaned-sessions.ts';
-
-export interface HarnessRestartResult {
-  harnessId: string;
-  restarted: boolean;
-  /** How many sessions worked when it happened. */
-  interruptedSessions: number;
-  /** Why nothing was restarted. */
-  detail?: string;
-}
 
 /** They open no screen of the harness's own. */
 const HEADLESS_COMMANDS: readonly string[] = ['config', 'settings', 'usage-credits'];

@@ -1,7 +1,8 @@
-import type { AgentDriver, HarnessCommand } from '../../../lib/types/driver.ts';
+import type { AgentDriver, ScopedHarnessCommand } from '../../../lib/types/driver.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
+import { scopeHarnessCommands } from '../../ipc/validation/prompt-input.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { loadPersistedProviders } from './provider-catalog-snapshot.ts';
 
@@ -11,22 +12,10 @@ export interface VisionSelection {
   modelId: string;
 }
 
-/** A command of a harness as the composer offers it. */
-export interface SlashCommand {
-  id: string;
-  harnessId: string;
-  name: string;
-  source: 'command' | 'mcp' | 'skill';
-  description?: string;
-}
-
-const MAX_NAME_LENGTH = 256;
-const MAX_DESCRIPTION_LENGTH = 2_048;
-
 /** The harness's own commands, and what its models can see. */
 export class ChatEngineRuntimeAgents extends EngineUnit {
   /** Empty for a harness that cannot tell. A side chat has a harness of its own and no thread. */
-  async listCommands(projectId: string, threadId: string, harnessId?: string): Promise<SlashCommand[]> {
+  async listCommands(projectId: string, threadId: string, harnessId?: string): Promise<ScopedHarnessCommand[]> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     const chosen = harnessId === undefined ? undefined : validateBoundedString(harnessId, 'Harness ID', 1, 64);
@@ -95,18 +84,9 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     return this.host.state.providerCache.get(projectId) ?? this.host.state.sharedProviderCatalog?.catalogs;
   }
 
-  async #commands(driver: AgentDriver, projectPath: string): Promise<SlashCommand[]> {
-    const offered = await this.host.units['providers-harness'].discoverHarnessCommands(driver, projectPath);
-    const commands = offered.flatMap((command) => scopedCommand(driver.id, command) ?? []);
-    return commands.filter(({ id }, index) => commands.findIndex((other) => other.id === id) === index);
+  async #commands(driver: AgentDriver, projectPath: string): Promise<ScopedHarnessCommand[]> {
+    return scopeHarnessCommands(driver.id, await this.host.units['providers-harness'].discoverHarnessCommands(driver, projectPath));
   }
-}
-
-function scopedCommand(harnessId: string, { name, source, description }: HarnessCommand): SlashCommand | undefined {
-  if (!name || name.length > MAX_NAME_LENGTH || /[\s/]/.test(name)) return undefined;
-  const kind = source === 'mcp' || source === 'skill' ? source : 'command';
-  const text = description?.trim().slice(0, MAX_DESCRIPTION_LENGTH);
-  return { id: `${harnessId}:${kind}:${name}`, harnessId, name, source: kind, ...(text && { description: text }) };
 }
 
 /** The same provider under another harness has the same models, as a rule. */

@@ -2,6 +2,7 @@ import type { AccountUsageTelemetry } from '../../../lib/types/account-usage.ts'
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { SubagentPart } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver, ModelCandidate } from '../../../lib/types/driver.ts';
+import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
@@ -11,7 +12,6 @@ import { continuationRequestPrompt, pendingContinuationRequest } from './continu
 import type { ContinuationRequest } from './continuation-request.ts';
 import { isOver, keepStreamEvent } from './driver-event-parts.ts';
 import { handleDriverEvent } from './driver-events.ts';
-import type { ProjectPromptReference } from './engine-services.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { reopenSettledTurnForLateClaim } from './late-claims.ts';
 import { IdleSignalParking } from './parked-idles.ts';

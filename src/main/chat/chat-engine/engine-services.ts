@@ -6,9 +6,10 @@ import type { CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoi
 import type { AgentDriver, ProcessObserver, PromptAttachment } from '../../../lib/types/driver.ts';
 import type { AcpAgent, HarnessAccount } from '../../../lib/types/harness.ts';
 import type { Project } from '../../../lib/types/project.ts';
+import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
-import type { PowerState } from '../../../lib/types/task-manager.ts';
+import type { PowerState, ThreadProcess } from '../../../lib/types/task-manager.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { CostStatus, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
 import type { AppProcess, ProcessResources } from '../../drivers/agent-process-service.ts';
@@ -96,23 +97,8 @@ export interface EngineProjects {
   listProjects(): Promise<Project[]>;
 }
 
-export interface ProjectPromptReference {
-  id: string;
-  name: string;
-  path: string;
-  kind: 'file' | 'directory';
-}
-
 export interface ProjectFiles {
   validatePromptReferences(projectId: string, references: readonly ProjectPromptReference[], scopeBucketId?: string): Promise<ProjectPromptReference[]>;
-}
-
-export interface TrackedProcess {
-  pid: number;
-  parentPid: number;
-  command: string;
-  startedAt: number;
-  scope: 'thread' | 'app';
 }
 
 /** The processes harnesses and agents start, by session. */
@@ -120,7 +106,7 @@ export interface AgentProcesses extends ProcessObserver {
   /** One that is listed stands among the thread's processes itself, and not only what it starts. */
   watchProcess(sessionId: string | undefined, pid: number, command: string, cwd: string, isListed?: boolean): void;
   claimSession(sessionId: string, projectId: string, threadId: string): void;
-  list(projectId: string, threadId: string, refresh?: boolean): Promise<TrackedProcess[]>;
+  list(projectId: string, threadId: string, refresh?: boolean): Promise<ThreadProcess[]>;
   killProcess(projectId: string, threadId: string, pid: number, force?: boolean): Promise<void>;
   killThread(projectId: string, threadId: string): Promise<void>;
   killAll(): Promise<void>;
@@ -287,6 +273,14 @@ export interface OpenCodeProtocols {
   createDriver(): AgentDriver;
 }
 
+/** Threads that report back to the conversation which started them. */
+export interface Delegations {
+  /** The next answer of the thread is not brought back. */
+  markDirectReply(threadId: string): void;
+  /** Withdraws the mark; whether there was one. */
+  takeDirectReply(threadId: string): boolean;
+}
+
 /** Services the engine works with. One that is absent leaves its feature out. */
 export interface EngineServices extends CardServices {
   windows: EngineWindows;
@@ -307,6 +301,7 @@ export interface EngineServices extends CardServices {
   workflowOwnership?: WorkflowOwners;
   /** Lets the other instances follow a conversation live. */
   eventBus?: { publishAgentEvent(event: EngineEvent): void; onRemoteEvent?(listener: (remote: { event: EngineEvent }) => void): () => void };
+  delegations?: Delegations;
   vantleChat?: RemoteTurns & RemoteCards;
   generatedArtifactService?: GeneratedArtifacts;
   /** Follows agents to the phones and simulators they work on. */

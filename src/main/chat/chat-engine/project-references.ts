@@ -1,7 +1,7 @@
+import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
 import { INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { isRecord, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import type { ChatEngine } from './chat-engine.ts';
-import type { ProjectPromptReference } from './engine-services.ts';
 
 const MAX_REFERENCES = 20;
 

@@ -1,5 +1,5 @@
 import type { MessageReference } from '../../../lib/types/agent-message.ts';
-import type { ProjectPromptReference } from './engine-services.ts';
+import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
 
 export interface PromptContextInput {
   promptContext?: string | undefined;

@@ -7,6 +7,7 @@ import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { ChatEngineCapacityContinue } from './chat-engine-capacity-continue.ts';
+import { ChatEngineDirectReply } from './chat-engine-direct-reply.ts';
 import { ChatEngineLifecycleBoot } from './chat-engine-lifecycle-boot.ts';
 import { ChatEngineLifecycleShutdown } from './chat-engine-lifecycle-shutdown.ts';
 import { ChatEngineLifecycle } from './chat-engine-lifecycle.ts';
@@ -161,6 +162,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'turns-steer': new ChatEngineTurnsSteer(host),
     'capacity-continue': new ChatEngineCapacityContinue(host),
     'turns-send-prompt': new ChatEngineTurnsSendPrompt(host),
+    'direct-reply': new ChatEngineDirectReply(host),
     'runtime-agents': new ChatEngineRuntimeAgents(host),
     'runtime-connectivity': new ChatEngineRuntimeConnectivity(host),
     permissions: new ChatEnginePermissions(host),

@@ -1,7 +1,8 @@
 import { cutText } from '../../../lib/text-bounds.ts';
-import type { MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
-import type { HarnessCommand } from '../../../lib/types/driver.ts';
+import type { UserPresentation } from '../../../lib/types/agent-message.ts';
+import type { HarnessCommand, ScopedHarnessCommand } from '../../../lib/types/driver.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { PromptReference } from '../../../lib/types/prompt-reference.ts';
 import { isRecord, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 
 /** What a page attaches to a prompt. */
@@ -18,15 +19,6 @@ export function validateUserMessagePresentation(value: unknown): UserPresentatio
   if (body === undefined) return { action };
   if (typeof body !== 'string') throw new TypeError('Presentation body must be a string');
   return body.trim() === '' ? { action } : { action, body: validateBoundedString(body, 'Presentation body', 1, 20_000) };
-}
-
-/** A selection the user attached to a prompt. */
-export interface PromptReference extends MessageReference {
-  id: string;
-  /** `thread` names a whole conversation. */
-  kind?: string;
-  threadId?: string;
-  projectId?: string;
 }
 
 export function validatePromptReferences(value: unknown): PromptReference[] {
@@ -57,15 +49,6 @@ export function validatePromptReferences(value: unknown): PromptReference[] {
 /** Pages name what was selected in; only `thread` means more than a name. */
 export function validatePromptReferenceKind(value: unknown, label: string): string {
   return validateBoundedString(value, `${label} kind`, 1, 64);
-}
-
-/** A command of one harness among those of others. */
-export interface ScopedHarnessCommand {
-  id: string;
-  harnessId: string;
-  name: string;
-  source: 'command' | 'mcp' | 'skill';
-  description?: string;
 }
 
 /** Those that can be typed behind a slash, each once. */

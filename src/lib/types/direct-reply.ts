@@ -1,0 +1,20 @@
+import type { PromptAttachment } from './driver.ts';
+
+/** The message that is answered. */
+export interface ReplyTarget {
+  projectId: string;
+  threadId: string;
+  title: string;
+  speakerName: string;
+  messageId: string;
+  excerpt: string;
+}
+
+export interface DirectReply {
+  /** The conversation that the user reads. */
+  fromProjectId: string;
+  fromThreadId: string;
+  target: ReplyTarget;
+  text: string;
+  attachments: PromptAttachment[];
+}
