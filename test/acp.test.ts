@@ -2,13 +2,17 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import type { AgentEvent } from '../src/lib/types/agent-event.ts';
 import type { Utility } from '../src/lib/types/utility.ts';
 import type { AcpDriver } from '../src/main/drivers/acp/acp-driver.ts';
 import { AcpSignIn } from '../src/main/providers/acp-agent-sign-in.ts';
+import { RunningApp, TestHome } from './running-app.ts';
 import { AcpHome } from './support/acp-home.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
 import { ModelServer } from './support/model-server.ts';
+
+declare const api: PageApi;
 
 let model: ModelServer;
 let home: AcpHome;
@@ -206,4 +210,29 @@ test('the agent itself signs the user in', async () => {
   expect(await signIn.acpAgentAuthStatus(added, fresh.project)).toEqual({ state: 'unauthenticated', accounts: [], detail: 'Authentication required', methods });
   expect(await signIn.authenticateAcpAgent(added, 'key', fresh.project)).toEqual({ state: 'authenticated', accounts: [], methods });
   expect(await signIn.acpAgentAuthStatus({ ...added, command: 'no-such-agent' }, fresh.project)).toMatchObject({ state: 'error', methods: [] });
+});
+
+test('an agent that was added in the settings answers in the window, and asks first', async () => {
+  using user = new TestHome();
+  const folder = user.makeFolder('ledger-api');
+  const notes = user.makeFolder('ledger-api/notes');
+  await using app = await RunningApp.start(user, { dialogAnswers: [[folder]], environment: { MODEL_URL: model.url } });
+  const { page } = app;
+  const added = { name: 'Mine', command: process.execPath, args: [join(import.meta.dirname, 'support/acp-agent.ts')] };
+  expect(await page.evaluate((agent) => api.invoke('acpAgents:save', agent), added)).toMatchObject({ agents: [{ id: 'acp-mine', resolvedPath: process.execPath }] });
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await page.getByRole('combobox', { name: 'Agent' }).click();
+  await page.getByRole('option', { name: 'Mine' }).click();
+
+  model.script({ text: 'Let me tidy up. ', run: 'rm -r notes' }, { text: 'They are gone.' });
+  await page.getByRole('textbox', { name: 'Message' }).fill('Tidy up');
+  await page.keyboard.press('Enter');
+  const conversation = page.getByRole('region', { name: 'Conversation' });
+  const card = conversation.getByRole('region', { name: 'Permission request' });
+  await card.waitFor();
+  await app.screenshot('acp-permission');
+  expect(existsSync(notes)).toBe(true);
+  await card.getByRole('button', { name: /^Allow once/ }).click();
+  await conversation.getByText('They are gone.').waitFor();
+  expect(existsSync(notes)).toBe(false);
 });
