@@ -2,6 +2,9 @@ import type { AcpAgent } from '../../lib/types/harness.ts';
 import type { AgentDriver } from '../../lib/types/driver.ts';
 import type { Shell } from '../../shell/index.ts';
 import { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
+import { HarnessAutoUpdateService } from '../agents/harness-auto-update-service.ts';
+import { HarnessInstallService } from '../agents/harness-install-service.ts';
+import { HarnessUpdateService } from '../agents/harness-update-service.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { discoveryWorkingDirectory } from '../chat/chat-engine/provider-discovery.ts';
 import { AcpDriver } from '../drivers/acp/acp-driver.ts';
@@ -42,7 +45,7 @@ export interface HarnessServiceOptions {
   chatEngine: ChatEngine;
 }
 
-/** Serves the pages where agents are added, found on this machine and signed in to. */
+/** Serves the pages where agents are found, installed, updated, added and signed in to. */
 export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngine }: HarnessServiceOptions): ProviderConnectionService {
   const { acpAgents, accountRegistry } = stores;
   const { 'providers-catalog': catalog, 'providers-harness': harnesses, 'providers-accounts': accounts } = chatEngine.units;
@@ -50,6 +53,9 @@ export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngi
     windows: shell.windows, snapshot, acpAgents, readSignIn: readSignInStatus, onStatusesChanged: () => void catalog.invalidateProviderCatalogs(),
   });
   connection.register(ipc);
+  new HarnessInstallService({ detection: connection }).register(ipc);
+  new HarnessUpdateService({ detection: connection, agents: acpAgents, appFolder: shell.app.paths.app }).register(ipc);
+  new HarnessAutoUpdateService(chatEngine.storage).register(ipc);
 
   const signIn = new AcpSignIn(shell.app.version);
   const defaultFolder = () => discoveryWorkingDirectory(chatEngine);

@@ -1,0 +1,220 @@
+import { realpath, stat } from 'node:fs/promises';
+import { isAbsolute, join, relative } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { KeyedQueue } from '../../lib/keyed-queue.ts';
+import { SingleFlight } from '../../lib/single-flight.ts';
+import type { HarnessUpdateStatus } from '../../lib/types/harness-install.ts';
+import type { AcpAgent, HarnessDetectionRow, TerminalHandoff } from '../../lib/types/harness.ts';
+import { compareVersions, parseMajorVersion } from '../../lib/version-compare.ts';
+import { prepareHarnessTerminalHandoff, prepareTerminalCommandHandoff } from '../drivers/harness-terminal.ts';
+import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+import { acpCommandName, acpUpdateCommandFor } from '../providers/acp-agent-rules.ts';
+import { type Log, Logger } from '../system/logger.ts';
+import { findHarness, listHarnesses } from './harness-catalog.ts';
+import { requireHarnessId } from './harness-install-service.ts';
+import { homebrewPackageFor, homebrewUpgradeArgs, HomebrewVersionReader } from './homebrew-packages.ts';
+import { OPENCODE_INSTALLER, OPENCODE_NPM_INSTALL } from './install-channels.ts';
+import { ACP_UPDATE_SOURCES, extractHarnessVersion, fetchLatest, type FetchLatest, UPDATE_SOURCES, type UpdateSource } from './published-versions.ts';
+
+const PASS_LIFETIME_MS = 30 * 60_000;
+/** Lets the main loop keep up between the programs. */
+const PAUSE_MS = 100;
+/** By which each harness brings itself up to date. */
+const UPDATE_ARGS: Readonly<Record<string, readonly string[]>> = {
+  opencode: ['upgrade'], antigravity: ['update'], codex: ['update'], 'claude-code': ['update'], cline: ['update'], pi: ['update'],
+};
+
+export interface HarnessUpdateOptions {
+  detection: { getAll(): HarnessDetectionRow[] };
+  agents: {
+    isAcpAgentId(id: string): boolean;
+    findAcpAgent(id: string): Promise<AcpAgent | undefined>;
+    ensureAcpAgentsLoaded(): Promise<void>;
+    currentAcpAgents(): readonly AcpAgent[];
+  };
+  /** The folder the app's own code runs from. */
+  appFolder: string;
+  fetchLatest?: FetchLatest;
+  homebrew?: Pick<HomebrewVersionReader, 'read'>;
+  log?: Log;
+}
+
+type Outcome = Omit<HarnessUpdateStatus, 'harnessId' | 'checkedAt'>;
+
+/** Knows which agents are behind their newest release, and the command that changes that. A look that failed never counts as up to date. */
+export class HarnessUpdateService {
+  readonly #options: HarnessUpdateOptions;
+  readonly #fetchLatest: FetchLatest;
+  readonly #homebrew: Pick<HomebrewVersionReader, 'read'>;
+  readonly #log: Log;
+  readonly #statuses = new Map<string, HarnessUpdateStatus>();
+  readonly #checks = new SingleFlight<HarnessUpdateStatus>();
+  readonly #passes = new SingleFlight<HarnessUpdateStatus[]>();
+  readonly #lookups = new KeyedQueue();
+  #lastPassAt = 0;
+
+  constructor(options: HarnessUpdateOptions) {
+    this.#options = options;
+    this.#fetchLatest = options.fetchLatest ?? fetchLatest;
+    this.#homebrew = options.homebrew ?? new HomebrewVersionReader();
+    this.#log = options.log ?? Logger;
+  }
+
+  register(ipc: Pick<TrustedIpcMain, 'handle'>): void {
+    ipc.handle('harnessUpdates:checkAll', (_event, force) => this.checkAll(force === true));
+    ipc.handle('harnessUpdates:check', (_event, id) => this.check(requireHarnessId(id)));
+    ipc.handle('harnessUpdates:handoff', (_event, id) => this.handoff(requireHarnessId(id)));
+  }
+
+  getAll(): HarnessUpdateStatus[] {
+    return this.#ids().map((harnessId) => this.#statuses.get(harnessId) ?? { harnessId, state: 'idle' });
+  }
+
+  async checkAll(force = false): Promise<HarnessUpdateStatus[]> {
+    if (!force && Date.now() - this.#lastPassAt < PASS_LIFETIME_MS) return this.getAll();
+    return this.#passes.run('all', async () => {
+      await this.#options.agents.ensureAcpAgentsLoaded();
+      const statuses: HarnessUpdateStatus[] = [];
+      for (const id of this.#ids()) {
+        if (statuses.length > 0) await pause(PAUSE_MS);
+        statuses.push(await this.check(id));
+      }
+      this.#lastPassAt = Date.now();
+      return statuses;
+    });
+  }
+
+  check(harnessId: string): Promise<HarnessUpdateStatus> {
+    return this.#checks.run(harnessId, async () => {
+      const outcome = this.#options.agents.isAcpAgentId(harnessId) ? await this.#checkAgent(harnessId) : await this.#checkHarness(harnessId);
+      const status = { harnessId, ...outcome, checkedAt: Date.now() };
+      this.#statuses.set(harnessId, status);
+      return status;
+    });
+  }
+
+  /** The command that updates it, for the app's terminal. */
+  async handoff(harnessId: string): Promise<TerminalHandoff> {
+    if (this.#options.agents.isAcpAgentId(harnessId)) return this.#agentHandoff(harnessId);
+    const harness = findHarness(harnessId);
+    if (!harness) throw new Error(`Unknown harness: ${harnessId}`);
+    const { name } = harness;
+    const selfUpdate = UPDATE_ARGS[harnessId];
+    if (!selfUpdate) throw new Error(`No self-update command is configured for harness: ${harnessId}`);
+    const row = this.#row(harnessId);
+    if (row?.executionTarget?.kind === 'bundled' || isAppOwnedInstall(this.#options.appFolder, row?.resolvedPath)) {
+      throw new Error(`${name} is bundled with Reroruv   it updates with the app.`);
+    }
+    const brew = await homebrewPackageFor(row?.resolvedPath);
+    if (brew) return terminal(`Update ${name} with Homebrew`, await prepareTerminalCommandHandoff('brew', homebrewUpgradeArgs(brew)));
+    const prefix = harnessId === 'cline' ? await npmPrefixOf(row?.resolvedPath) : undefined;
+    if (prefix) return terminal(`Update ${name}`, await prepareTerminalCommandHandoff(prefix.npm, ['install', '-g', 'cline@latest', '--prefix', prefix.path]));
+    if (harnessId === 'opencode' && !(parseMajorVersion(row?.version ?? '') >= 2)) {
+      const [command, ...args] = process.platform === 'win32' ? OPENCODE_NPM_INSTALL : OPENCODE_INSTALLER;
+      return terminal(`Update ${name}`, await prepareTerminalCommandHandoff(command, args));
+    }
+    return terminal(`Update ${name}`, await prepareHarnessTerminalHandoff(row?.activeCommand ?? harness.command, selfUpdate));
+  }
+
+  async #agentHandoff(id: string): Promise<TerminalHandoff> {
+    const agent = await this.#options.agents.findAcpAgent(id);
+    if (!agent) throw new Error('This ACP agent is no longer configured.');
+    const brew = await homebrewPackageFor(this.#row(id)?.resolvedPath);
+    if (brew) return terminal(`Update ${agent.name} with Homebrew`, await prepareTerminalCommandHandoff('brew', homebrewUpgradeArgs(brew)));
+    const [command, ...args] = splitAcpUpdateCommand(acpUpdateCommandFor(agent) ?? '');
+    if (!command) throw new Error(`${agent.name} has no update command. Set one while editing the agent.`);
+    return terminal(`Update ${agent.name}`, await prepareTerminalCommandHandoff(command, args));
+  }
+
+  async #checkHarness(id: string): Promise<Outcome> {
+    const row = this.#row(id);
+    if (row?.status !== 'available') return { state: 'error', detail: 'Harness is not installed   nothing to update.' };
+    const currentVersion = extractHarnessVersion(row.version);
+    const known = currentVersion === undefined ? {} : { currentVersion };
+    if (row.executionTarget?.kind === 'bundled' || isAppOwnedInstall(this.#options.appFolder, row.resolvedPath)) {
+      return { state: 'current', ...known, detail: 'Bundled with Reroruv   updates with the app.' };
+    }
+    const homebrew = await this.#homebrewOutcome(row, currentVersion);
+    if (homebrew) return homebrew;
+    const source = UPDATE_SOURCES[id];
+    if (!source) return { state: 'error', ...known, detail: 'No update source is configured for this harness.' };
+    const latestVersion = await this.#latest(id, source);
+    if (latestVersion === undefined) return { state: 'error', ...known, detail: 'Update check failed   are you online?' };
+    return comparison(currentVersion, latestVersion) ?? { state: 'error', ...known, latestVersion, detail: 'Versions could not be compared.' };
+  }
+
+  /** Nothing is wrong with an agent whose releases nobody can look up. */
+  async #checkAgent(id: string): Promise<Outcome> {
+    const agent = await this.#options.agents.findAcpAgent(id);
+    if (!agent) return { state: 'error', detail: 'This ACP agent is no longer configured.' };
+    const row = this.#row(id);
+    if (row?.status !== 'available') return { state: 'error', detail: 'The agent is not installed   nothing to update.' };
+    const currentVersion = extractHarnessVersion(row.version);
+    const known = currentVersion === undefined ? {} : { currentVersion };
+    const homebrew = await this.#homebrewOutcome(row, currentVersion);
+    if (homebrew) return homebrew;
+    if (!acpUpdateCommandFor(agent)) return { state: 'idle', ...known, detail: 'No update command is set for this agent.' };
+    const source = ACP_UPDATE_SOURCES[acpCommandName(agent.command)];
+    if (!source) return { state: 'idle', ...known, detail: 'The app does not track a published version for this agent.' };
+    const latestVersion = await this.#latest(id, source);
+    return comparison(currentVersion, latestVersion) ?? { state: 'idle', ...known, ...(latestVersion !== undefined && { latestVersion }) };
+  }
+
+  /** Another channel's list may count its releases differently, so a package of Homebrew's is compared with what Homebrew offers. */
+  async #homebrewOutcome({ resolvedPath }: HarnessDetectionRow, currentVersion: string | undefined): Promise<Outcome | undefined> {
+    const owner = await homebrewPackageFor(resolvedPath);
+    const versions = owner && await this.#homebrew.read(owner);
+    return versions && comparison(extractHarnessVersion(versions.installed) ?? currentVersion, extractHarnessVersion(versions.latest));
+  }
+
+  /** One question at a time, however many windows ask. */
+  #latest(id: string, source: UpdateSource): Promise<string | undefined> {
+    return this.#lookups.run('latest', async () => {
+      try {
+        return await this.#fetchLatest(source);
+      } catch (error) {
+        this.#log.dev(`[harness-update] ${id} lookup failed:`, error);
+        return undefined;
+      }
+    });
+  }
+
+  #ids(): string[] {
+    return [...listHarnesses(), ...this.#options.agents.currentAcpAgents()].map(({ id }) => id);
+  }
+
+  #row(id: string): HarnessDetectionRow | undefined {
+    return this.#options.detection.getAll().find((row) => row.id === id);
+  }
+}
+
+/** A program that came with the app changes only with it. */
+export function isAppOwnedInstall(appFolder: string, path: string | undefined): boolean {
+  if (path === undefined) return false;
+  const inside = relative(appFolder, path);
+  return !inside.startsWith('..') && !isAbsolute(inside);
+}
+
+/** Quotes hold a word together. */
+export function splitAcpUpdateCommand(line: string): string[] {
+  const words = line.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? [];
+  return words.map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, (_, double: string | undefined, single: string | undefined) => double ?? single ?? ''));
+}
+
+function comparison(currentVersion: string | undefined, latestVersion: string | undefined): Outcome | undefined {
+  if (currentVersion === undefined || latestVersion === undefined) return undefined;
+  return { state: compareVersions(latestVersion, currentVersion) > 0 ? 'update_available' : 'current', currentVersion, latestVersion };
+}
+
+function terminal(title: string, { command, args }: { command: string; args: string[] }): TerminalHandoff {
+  return { kind: 'terminal', command, args, title };
+}
+
+/** The npm that installed a program, so that the update lands where the running copy is. */
+async function npmPrefixOf(path: string | undefined): Promise<{ npm: string; path: string } | undefined> {
+  const real = path === undefined ? '' : await realpath(path).catch(() => path);
+  const prefix = /^(.+)\/lib\/node_modules\//.exec(real)?.[1];
+  if (prefix === undefined) return undefined;
+  const own = join(prefix, 'bin/npm');
+  return { path: prefix, npm: await stat(own).then(() => own, () => 'npm') };
+}
