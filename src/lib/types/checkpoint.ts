@@ -32,6 +32,8 @@ export interface CheckpointSnapshot {
   /** Their content could not be stored. */
   unavailableFiles?: string[];
   git?: CheckpointGitState;
+  /** Of a running turn: `files` is kept beside the database. */
+  filesKeptApart?: true;
 }
 
 export type CheckpointChangeKind = 'created' | 'modified' | 'deleted';

@@ -42,6 +42,8 @@ export interface ProjectFingerprint {
   projectRoot: string;
   capturedAt: number;
   files: ReadonlyMap<string, string>;
+  /** Its place among the scans of its folder. `files` then holds only what changed since the one before. */
+  version?: number;
 }
 
 /** One harness session the engine drives. Its fields are written in place; only a registration replaces it. */

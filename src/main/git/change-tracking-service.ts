@@ -1,20 +1,22 @@
-import { createHash } from 'node:crypto';
-import { constants, lstatSync } from 'node:fs';
-import type { Stats } from 'node:fs';
-import { lstat, open, realpath } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { mapConcurrent } from '../../lib/work-queue.ts';
 import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
 import { comparePaths, diffCheckpointFiles } from '../storage/checkpoint/checkpoint-summary.ts';
-import { errorCode } from '../storage/config-files.ts';
+import { isMissing } from '../storage/config-files.ts';
 import { isInside } from '../util/contained-path.ts';
 import { CheckpointLimitError, CheckpointSafetyError } from './checkpoint-errors.ts';
-import { GIT_OUTPUT_BYTES, hasExcludedSegment, listGitFiles, ProjectRepositories, walkProject, WorkSlices } from './project-listing.ts';
+import { describeContent, readRegularFile } from './file-capture.ts';
+import type { Capture } from './file-capture.ts';
+import type { FileScanPool } from './file-scan-pool.ts';
+import { ABSENT, CLOSED, FILE, FOLDER, readStatuses, STATUS_FIELDS } from './file-status.ts';
+import { excludedTest, GIT_OUTPUT_BYTES, ProjectRepositories, walkProject, WorkSlices } from './project-listing.ts';
 import type { ProjectListing } from './project-listing.ts';
 import { assertReplaceable, removeFile, resolveTrackedPath, writeFileWithin } from './project-restore.ts';
 
 export { CheckpointLimitError, CheckpointSafetyError } from './checkpoint-errors.ts';
+export { isBinary } from './file-capture.ts';
 
 /** Keeps file contents under the SHA-256 of their bytes. */
 export interface CheckpointBlobStore {
@@ -22,6 +24,8 @@ export interface CheckpointBlobStore {
   get(hash: string): Promise<Uint8Array | undefined>;
   /** Changes whenever blobs may have been deleted. */
   revision?(): Promise<string>;
+  /** Reads files and keeps their contents where that is quicker than to put them one by one. */
+  capture?(root: string, paths: readonly string[], maxBytes: number): Promise<Capture[]>;
 }
 
 export interface CheckpointLimits {
@@ -42,6 +46,7 @@ export const EXCLUDED_DIRECTORY_NAMES: readonly string[] = [
 export interface ChangeTrackingOptions {
   limits?: Partial<CheckpointLimits>;
   excludedDirectoryNames?: readonly string[];
+  pool?: Pick<FileScanPool, 'statuses'>;
 }
 
 export interface SnapshotOptions {
@@ -52,59 +57,51 @@ export interface SnapshotOptions {
 }
 
 interface KnownFile {
-  signature: string;
   file: CheckpointFile;
+  /** The numbers of its status, as `readStatuses` gives them. */
+  status: Float64Array;
   /** Changed so shortly before it was read that a later change may show the same times. */
   uncertain: boolean;
 }
 
-type Observation = { file: CheckpointFile; signature: string; uncertain: boolean; stored: boolean } | 'skipped' | 'absent';
+/** The statuses of a project's files at one moment. */
+export interface FileScan {
+  projectRoot: string;
+  capturedAt: number;
+  paths: readonly string[];
+  statuses: Float64Array;
+}
 
 const SNAPSHOT_CONCURRENCY = 32;
 const FINGERPRINT_REUSE_MS = 500;
-const BINARY_PROBE_BYTES = 8192;
 /** The coarsest clock of common file systems that time is stamped with. */
 const CLOCK_STEP_MS = 20;
-const DEFAULT_EXCLUDED = new Set(EXCLUDED_DIRECTORY_NAMES);
 
 /** Whether a path lies in, or is, something that is never captured. */
-export function isExcludedRelativePath(path: string): boolean {
-  return hasExcludedSegment(path, DEFAULT_EXCLUDED);
-}
-
-export function isBinary(content: Uint8Array): boolean {
-  return content.subarray(0, BINARY_PROBE_BYTES).includes(0);
-}
-
-export function diffFingerprints(before: ProjectFingerprint, after: ProjectFingerprint): string[] {
-  if (before.projectRoot !== after.projectRoot) throw new CheckpointSafetyError('Cannot compare fingerprints from different project roots');
-  if (before.files === after.files) return [];
-  const changed: string[] = [];
-  for (const [path, stamp] of before.files) if (after.files.get(path) !== stamp) changed.push(path);
-  for (const path of after.files.keys()) if (!before.files.has(path)) changed.push(path);
-  return changed.toSorted(comparePaths);
-}
+export const isExcludedRelativePath = excludedTest(EXCLUDED_DIRECTORY_NAMES);
 
 /** Captures the files of one folder, compares captures, and puts chosen files back. */
 export class ChangeTrackingService {
   readonly #blobs: CheckpointBlobStore;
   readonly #limits: CheckpointLimits;
   readonly #excludedNames: ReadonlySet<string>;
+  readonly #readStatuses: (root: string, paths: readonly string[]) => Float64Array | Promise<Float64Array>;
   readonly #repositories = new ProjectRepositories();
-  readonly #runningScans = new Map<string, Promise<ProjectFingerprint>>();
-  readonly #recentScans = new Map<string, { completedAt: number; fingerprint: ProjectFingerprint }>();
+  readonly #runningScans = new Map<string, Promise<FileScan>>();
+  readonly #recentScans = new Map<string, FileScan>();
   /** The files of the last snapshot whose content is stored. */
   #known = new Map<string, KnownFile>();
   #knownRoot: string | undefined;
   #revision: string | undefined;
 
-  constructor(blobs: CheckpointBlobStore, { limits, excludedDirectoryNames = [] }: ChangeTrackingOptions = {}) {
+  constructor(blobs: CheckpointBlobStore, { limits, excludedDirectoryNames = [], pool }: ChangeTrackingOptions = {}) {
     this.#blobs = blobs;
     this.#limits = { ...DEFAULT_LIMITS, ...limits };
     if (Object.values(this.#limits).some(limit => !Number.isSafeInteger(limit) || limit < 1)) {
       throw new CheckpointLimitError('Checkpoint limits must be positive safe integers');
     }
     this.#excludedNames = new Set([...EXCLUDED_DIRECTORY_NAMES, ...excludedDirectoryNames]);
+    this.#readStatuses = (root, paths) => pool?.statuses(root, paths) ?? readStatuses(root, paths);
   }
 
   async snapshot(projectPath: string, { includeGitMetadata = false, since }: SnapshotOptions = {}): Promise<CheckpointSnapshot> {
@@ -114,13 +111,12 @@ export class ChangeTrackingService {
       includeGitMetadata ? this.#repositories.metadataOf(projectRoot) : undefined,
       this.#list(projectRoot, includeGitMetadata, !since),
     ]);
-    const paths = since ? new Set([...listing.paths, ...Object.keys(since.files), ...since.skippedFiles ?? []]) : listing.paths;
-    const captured = await this.#capture(projectRoot, paths);
-    const uncovered = [...listing.uncovered, ...captured.uncovered];
+    const captured = await this.#capture(projectRoot, since ? withEarlierPaths(listing.paths, since) : listing.paths);
+    const uncovered = [...listing.uncovered, ...captured.folders];
     return {
       id: crypto.randomUUID(), projectRoot, createdAt: Date.now(), files: captured.files,
-      ...(captured.skipped.length > 0 && { skippedFiles: captured.skipped }),
-      ...(captured.unavailable.length > 0 && { unavailableFiles: captured.unavailable }),
+      ...(captured.skipped.length > 0 && { skippedFiles: captured.skipped.toSorted(comparePaths) }),
+      ...(captured.unavailable.length > 0 && { unavailableFiles: captured.unavailable.toSorted(comparePaths) }),
       ...(uncovered.length > 0 && { uncoveredPaths: uncovered }),
       ...(git && { git }),
     };
@@ -132,50 +128,58 @@ export class ChangeTrackingService {
   }
 
   /** The status of every file, without its content. Requests that come while a scan runs share it. */
-  fingerprint(projectPath: string, { reuseRecent = false }: { reuseRecent?: boolean } = {}): Promise<ProjectFingerprint> {
+  async fingerprint(projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint> {
+    return toFingerprint(await this.scan(projectPath, options));
+  }
+
+  /** What a fingerprint is made of, which is quicker to compare when there are many files. */
+  scan(projectPath: string, { reuseRecent = false }: { reuseRecent?: boolean } = {}): Promise<FileScan> {
     const running = this.#runningScans.get(projectPath);
     if (running) return running;
     const recent = this.#recentScans.get(projectPath);
-    if (reuseRecent && recent && Date.now() - recent.completedAt <= FINGERPRINT_REUSE_MS) return Promise.resolve(recent.fingerprint);
-    const scan = this.#scan(projectPath).then(fingerprint => {
-      const completedAt = Date.now();
-      for (const [path, earlier] of this.#recentScans) {
-        if (completedAt - earlier.completedAt > FINGERPRINT_REUSE_MS) this.#recentScans.delete(path);
-      }
-      this.#recentScans.set(projectPath, { completedAt, fingerprint });
-      return fingerprint;
-    }).finally(() => this.#runningScans.delete(projectPath));
+    if (reuseRecent && recent && Date.now() - recent.capturedAt <= FINGERPRINT_REUSE_MS) return Promise.resolve(recent);
+    const scan = this.#scan(projectPath).finally(() => this.#runningScans.delete(projectPath));
     this.#runningScans.set(projectPath, scan);
     return scan;
   }
 
   /** The paths that were created, changed or deleted between two scans. */
   diffFingerprints(before: ProjectFingerprint, after: ProjectFingerprint): string[] {
-    return diffFingerprints(before, after);
+    if (before.projectRoot !== after.projectRoot) throw new CheckpointSafetyError('Cannot compare fingerprints from different project roots');
+    const changed: string[] = [];
+    for (const [path, stamp] of before.files) if (after.files.get(path) !== stamp) changed.push(path);
+    for (const path of after.files.keys()) if (!before.files.has(path)) changed.push(path);
+    return changed.toSorted(comparePaths);
   }
 
   /** One file as it is now, also when it is ignored; nothing when it is gone, a link or too large. */
   async capturePath(projectPath: string, path: string): Promise<CheckpointFile | undefined> {
     if (isExcludedRelativePath(path)) return undefined;
-    const state = await this.inspectPath(projectPath, path);
-    return typeof state === 'string' ? undefined : state;
+    const { root, kind } = await this.#locate(projectPath, path);
+    const [capture = 'absent'] = kind === 'file' ? await this.#read(root, [path]) : [];
+    return typeof capture === 'string' ? undefined : { path, hash: capture.hash, size: capture.size, binary: capture.binary };
   }
 
-  /** What stands at a path: a file that can be captured, nothing, or something else. */
-  async inspectPath(projectPath: string, path: string): Promise<CheckpointFile | 'absent' | 'other'> {
+  /** What stands at a path: the content of a file, nothing, or something that is never read. */
+  async readPath(projectPath: string, path: string): Promise<Uint8Array | 'absent' | 'other'> {
+    const { root, kind } = await this.#locate(projectPath, path);
+    const content = kind === 'file' ? readRegularFile(join(root, path), this.#limits.maxFileBytes) : kind;
+    return content === 'skipped' ? 'other' : content;
+  }
+
+  async #locate(projectPath: string, path: string): Promise<{ root: string; kind: 'file' | 'absent' | 'other' }> {
     const root = await resolveProjectRoot(projectPath);
-    const target = resolveTrackedPath(root, path);
-    const folder = await realpath(dirname(target)).catch((error: unknown) => {
-      if (errorCode(error) !== 'ENOENT' && errorCode(error) !== 'ENOTDIR') throw error;
+    const place = dirname(resolveTrackedPath(root, path));
+    const folder = await realpath(place).catch((error: unknown) => {
+      if (!isMissing(error)) throw error;
       return undefined;
     });
-    if (folder === undefined) return 'absent';
+    if (folder === undefined) return { root, kind: 'absent' };
     if (!isInside(root, folder)) throw new CheckpointSafetyError(`Path escapes project root: ${folder}`);
-    const status = lstatSync(target, { throwIfNoEntry: false });
-    if (!status) return 'absent';
-    const observation = status.isFile() ? await this.#observe(root, path, status) : 'other';
-    if (typeof observation === 'object') return observation.file;
-    return observation === 'absent' ? 'absent' : 'other';
+    // Behind a link lies another file of the project.
+    if (folder !== place) return { root, kind: 'other' };
+    const [kind = ABSENT] = readStatuses(root, [path]);
+    return { root, kind: kind === FILE ? 'file' : kind === ABSENT ? 'absent' : 'other' };
   }
 
   calculateChanges(before: CheckpointSnapshot, after: CheckpointSnapshot): CheckpointChange[] {
@@ -238,142 +242,104 @@ export class ChangeTrackingService {
 
   /** Git's list of a working tree, or every file when there is none or git fails. */
   async #list(projectRoot: string, useGit: boolean, withUncovered: boolean): Promise<ProjectListing> {
-    const repositoryRoot = useGit ? await this.#repositories.rootOf(projectRoot) : undefined;
     const excludedNames = this.#excludedNames;
-    if (repositoryRoot !== undefined) {
-      // As many bytes for each file as the usual bound leaves for the usual number of files.
-      const maxBytes = Math.max(GIT_OUTPUT_BYTES, Math.ceil(this.#limits.maxFiles / DEFAULT_LIMITS.maxFiles) * GIT_OUTPUT_BYTES);
-      const listing = await listGitFiles(projectRoot, { repositoryRoot, excludedNames, maxBytes, withUncovered }).catch(() => undefined);
-      if (listing) return listing;
-    }
-    return walkProject(projectRoot, excludedNames);
+    // As many bytes for each file as the usual bound leaves for the usual number of files.
+    const maxBytes = Math.max(1, Math.ceil(this.#limits.maxFiles / DEFAULT_LIMITS.maxFiles)) * GIT_OUTPUT_BYTES;
+    const listing = useGit ? await this.#repositories.listFiles(projectRoot, { excludedNames, maxBytes, withUncovered }).catch(() => undefined) : undefined;
+    return listing ?? walkProject(projectRoot, excludedNames);
   }
 
-  async #capture(root: string, paths: Iterable<string>) {
-    const folders = new RealFolders(root);
-    const slices = new WorkSlices();
+  async #capture(root: string, paths: readonly string[]) {
+    const statuses = await this.#readStatuses(root, paths);
+    const { maxFiles, maxFileBytes, maxTotalBytes } = this.#limits;
     const files: Record<string, CheckpointFile> = Object.create(null);
-    const next = new Map<string, KnownFile>();
     const skipped: string[] = [];
     const unavailable: string[] = [];
-    const uncovered: string[] = [];
-    const unread: { path: string; status: Stats }[] = [];
+    const folders: string[] = [];
+    const unread: { path: string; status: Float64Array }[] = [];
+    const slices = new WorkSlices();
     let count = 0;
     let bytes = 0;
-    const admit = (size: number) => {
+    for (const [index, path] of paths.entries()) {
+      if (index % 1000 === 0 && slices.isOver()) await slices.pause();
+      const at = index * STATUS_FIELDS;
+      const kind = statuses[at];
+      if (kind === FOLDER) folders.push(path.endsWith('/') ? path : `${path}/`);
+      const size = statuses[at + 3] ?? 0;
+      if (kind === CLOSED || (kind === FILE && size > maxFileBytes)) skipped.push(path);
+      if (kind !== FILE || size > maxFileBytes) continue;
       count += 1;
-      if (count > this.#limits.maxFiles) throw new CheckpointLimitError(`Checkpoint file limit exceeded: maximum ${this.#limits.maxFiles} files`);
       bytes += size;
-      if (bytes > this.#limits.maxTotalBytes) {
-        throw new CheckpointLimitError(`Checkpoint total size limit exceeded: ${bytes} bytes (maximum ${this.#limits.maxTotalBytes})`);
-      }
-    };
-
-    for (const path of paths) {
-      if (slices.isOver()) await slices.pause();
-      const status = folders.statusOf(path);
-      if (status?.isDirectory()) uncovered.push(path.endsWith('/') ? path : `${path}/`);
-      if (!status?.isFile()) continue;
-      if (status.size > this.#limits.maxFileBytes) {
-        skipped.push(path);
-        continue;
-      }
-      admit(status.size);
+      if (count > maxFiles) throw new CheckpointLimitError(`Checkpoint file limit exceeded: maximum ${maxFiles} files`);
+      if (bytes > maxTotalBytes) throw new CheckpointLimitError(`Checkpoint total size limit exceeded: ${bytes} bytes (maximum ${maxTotalBytes})`);
       const known = this.#known.get(path);
-      if (known && !known.uncertain && known.signature === signatureOf(status)) {
-        files[path] = known.file;
-        next.set(path, known);
-      } else {
-        unread.push({ path, status });
-      }
+      if (known && !known.uncertain && isSame(known.status, statuses, at)) files[path] = known.file;
+      else unread.push({ path, status: statuses.slice(at, at + STATUS_FIELDS) });
     }
-    await mapConcurrent(unread, SNAPSHOT_CONCURRENCY, async ({ path, status }) => {
-      const observation = await this.#observe(root, path, status);
-      if (observation === 'skipped') skipped.push(path);
-      if (typeof observation === 'string') return;
-      const { file, stored, signature, uncertain } = observation;
+
+    const readAt = Date.now();
+    const captures = await this.#read(root, unread.map(({ path }) => path));
+    for (const [index, { path, status }] of unread.entries()) {
+      const capture = captures[index] ?? 'absent';
+      this.#known.delete(path);
+      if (capture === 'skipped') skipped.push(path);
+      if (typeof capture === 'string') continue;
+      const { stored, hash, size, binary } = capture;
+      const file = { path, hash, size, binary };
       files[path] = file;
-      if (stored) next.set(path, { file, signature, uncertain });
+      if (stored) this.#known.set(path, { file, status, uncertain: readAt - Math.max(status[4] ?? 0, status[5] ?? 0) < CLOCK_STEP_MS });
       else unavailable.push(path);
+    }
+    return { files, skipped, unavailable, folders };
+  }
+
+  async #read(root: string, paths: readonly string[]): Promise<Capture[]> {
+    if (paths.length === 0) return [];
+    const { maxFileBytes } = this.#limits;
+    if (this.#blobs.capture) return this.#blobs.capture(root, paths, maxFileBytes);
+    return mapConcurrent(paths, SNAPSHOT_CONCURRENCY, async path => {
+      const content = readRegularFile(join(root, path), maxFileBytes);
+      if (typeof content === 'string') return content;
+      const file = describeContent(content);
+      return { ...file, stored: await this.#blobs.put(file.hash, content).then(() => true, () => false) };
     });
-    this.#known = next;
-    return { files, skipped: skipped.toSorted(comparePaths), unavailable: unavailable.toSorted(comparePaths), uncovered };
   }
 
-  /** Reads a file and stores its content, unless its status says that this was done already. */
-  async #observe(root: string, path: string, status: Stats): Promise<Observation> {
-    if (!status.isFile()) return 'absent';
-    if (status.size > this.#limits.maxFileBytes) return 'skipped';
-    const signature = signatureOf(status);
-    const known = this.#known.get(path);
-    if (known && !known.uncertain && known.signature === signature) return { ...known, stored: true };
-    const uncertain = Date.now() - Math.max(status.ctimeMs, status.mtimeMs) < CLOCK_STEP_MS;
-    const content = await readRegularFile(join(root, path), this.#limits.maxFileBytes);
-    if (typeof content === 'string') return content;
-    const hash = createHash('sha256').update(content).digest('hex');
-    const file = { path, hash, size: content.length, binary: isBinary(content) };
-    const stored = known?.file.hash === hash || await this.#blobs.put(hash, content).then(() => true, () => false);
-    return { file, signature, uncertain, stored };
-  }
-
-  async #scan(projectPath: string): Promise<ProjectFingerprint> {
+  async #scan(projectPath: string): Promise<FileScan> {
     const projectRoot = await resolveProjectRoot(projectPath);
     const { paths } = await this.#list(projectRoot, true, false);
-    const slices = new WorkSlices();
-    const files = new Map<string, string>();
-    for (const path of paths) {
-      if (slices.isOver()) await slices.pause();
-      const status = lstatSync(join(projectRoot, path), { throwIfNoEntry: false });
-      if (status?.isFile()) files.set(path, signatureOf(status));
-    }
-    return { projectRoot, capturedAt: Date.now(), files };
+    const statuses = await this.#readStatuses(projectRoot, paths);
+    const scan = { projectRoot, capturedAt: Date.now(), paths, statuses };
+    for (const [path, { capturedAt }] of this.#recentScans) if (scan.capturedAt - capturedAt > FINGERPRINT_REUSE_MS) this.#recentScans.delete(path);
+    this.#recentScans.set(projectPath, scan);
+    return scan;
   }
 }
 
-/** The folders of one capture that are folders all the way up: what lies behind a link is not the project's. */
-class RealFolders {
-  readonly #root: string;
-  readonly #known = new Map<string, boolean>([['', true]]);
-
-  constructor(root: string) {
-    this.#root = root;
-  }
-
-  statusOf(path: string): Stats | undefined {
-    const end = path.lastIndexOf('/', path.length - 2);
-    return this.#isReal(path.slice(0, Math.max(end, 0))) ? lstatSync(join(this.#root, path), { throwIfNoEntry: false }) : undefined;
-  }
-
-  #isReal(folder: string): boolean {
-    const known = this.#known.get(folder);
-    if (known !== undefined) return known;
-    const parent = folder.slice(0, Math.max(folder.lastIndexOf('/'), 0));
-    const real = this.#isReal(parent) && lstatSync(join(this.#root, folder), { throwIfNoEntry: false })?.isDirectory() === true;
-    this.#known.set(folder, real);
-    return real;
-  }
+/** A file that is ignored by now, or lies where nobody lists it any more, is still looked at. */
+function withEarlierPaths(paths: readonly string[], { files, skippedFiles = [] }: CheckpointSnapshot): readonly string[] {
+  const listed = new Set(paths);
+  const others = [...Object.keys(files), ...skippedFiles].filter(path => !listed.has(path));
+  return others.length === 0 ? paths : [...paths, ...others];
 }
 
-/** A link or a file that is gone by now is absent; one that belongs to somebody else is left out. */
-async function readRegularFile(path: string, maxBytes: number): Promise<Buffer | 'absent' | 'skipped'> {
-  try {
-    const file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-    try {
-      const content = await file.readFile();
-      return content.length > maxBytes ? 'skipped' : content;
-    } finally {
-      await file.close();
-    }
-  } catch (error) {
-    const code = errorCode(error);
-    if (code === 'ENOENT' || code === 'ENOTDIR' || code === 'ELOOP' || code === 'EISDIR') return 'absent';
-    if (code === 'EACCES' || code === 'EPERM') return 'skipped';
-    throw error;
-  }
+function isSame(status: Float64Array, statuses: Float64Array, at: number): boolean {
+  for (let field = 0; field < STATUS_FIELDS; field += 1) if (status[field] !== statuses[at + field]) return false;
+  return true;
 }
 
-function signatureOf({ dev, ino, size, mtimeMs, ctimeMs }: Stats): string {
-  return `${dev}:${ino}:${size}:${mtimeMs}:${ctimeMs}`;
+/** The stamp of a file at a place in a scan; nothing when it was no file. */
+export function stampAt(statuses: Float64Array, index: number): string | undefined {
+  const at = index * STATUS_FIELDS;
+  return statuses[at] === FILE ? statuses.subarray(at + 1, at + STATUS_FIELDS).join(':') : undefined;
+}
+
+function toFingerprint({ projectRoot, capturedAt, paths, statuses }: FileScan): ProjectFingerprint {
+  const files = new Map(paths.flatMap((path, index) => {
+    const stamp = stampAt(statuses, index);
+    return stamp === undefined ? [] : [[path, stamp] as const];
+  }));
+  return { projectRoot, capturedAt, files };
 }
 
 async function resolveProjectRoot(projectPath: string): Promise<string> {

@@ -3,13 +3,14 @@ import { join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CheckpointGitState } from '../../lib/types/checkpoint.ts';
 import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
-import { errorCode } from '../storage/config-files.ts';
+import { isMissing } from '../storage/config-files.ts';
 import { runProgram } from '../system/run-program.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
+import { isRefusal } from './file-status.ts';
 
 /** The files that belong to a project, by their path in it with `/`. */
 export interface ProjectListing {
-  paths: Iterable<string>;
+  paths: readonly string[];
   /** What exists without being listed; a folder ends in `/`. */
   uncovered: string[];
 }
@@ -54,10 +55,9 @@ function readFolder(root: string, folder: string, uncovered: string[]) {
   try {
     return readdirSync(join(root, folder), { withFileTypes: true });
   } catch (error) {
-    const code = errorCode(error);
     // A folder below the root may vanish while the project is read, or belong to somebody else.
-    if (folder === '' || (code !== 'ENOENT' && code !== 'ENOTDIR' && code !== 'EACCES' && code !== 'EPERM')) throw error;
-    if (code === 'EACCES' || code === 'EPERM') uncovered.push(folder);
+    if (folder === '' || !(isMissing(error) || isRefusal(error))) throw error;
+    if (isRefusal(error)) uncovered.push(folder);
     return [];
   }
 }
@@ -65,6 +65,8 @@ function readFolder(root: string, folder: string, uncovered: string[]) {
 /** What git knows about the folders of projects. */
 export class ProjectRepositories {
   readonly #roots = new Map<string, { root: string; foundAt: number }>();
+  /** The last list of each project, which most often is the next one too. */
+  readonly #lists = new Map<string, ParsedList>();
 
   /** The working tree a folder belongs to. Only a found one is remembered: a folder may become a repository at any moment. */
   async rootOf(projectRoot: string): Promise<string | undefined> {
@@ -86,6 +88,28 @@ export class ProjectRepositories {
     ]);
     return { repositoryRoot, head: head.trim() || null, porcelainStatus };
   }
+
+  /** The tracked files and the new ones that no ignore rule leaves out; nothing outside a repository. */
+  async listFiles(projectRoot: string, { excludedNames, maxBytes, withUncovered = false }: GitListingOptions): Promise<ProjectListing | undefined> {
+    const repositoryRoot = await this.rootOf(projectRoot);
+    if (repositoryRoot === undefined) return undefined;
+    const place = relative(repositoryRoot, projectRoot).split(sep).join('/');
+    if (place === '..' || place.startsWith('../') || place.startsWith('/') || /^[A-Za-z]:/.test(place)) {
+      throw new CheckpointSafetyError('Git repository root does not contain the project root');
+    }
+    const prefix = place === '' ? '' : `${place}/`;
+    // The project's folder may hold pattern characters.
+    const git = (...args: string[]) => runGit(['--literal-pathspecs', '-C', repositoryRoot, ...args, '--', place || '.'], maxBytes);
+    const [text, status] = await Promise.all([
+      git('ls-files', '--cached', '--others', '--exclude-standard', '-z'),
+      withUncovered ? git('status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching') : '',
+    ]);
+    const known = this.#lists.get(projectRoot);
+    const paths = known?.text === text ? known.paths : pathsOf(text, prefix, excludedNames);
+    this.#lists.set(projectRoot, { text, paths });
+    const ignored = status.split('\0').filter(item => item.startsWith('!! ')).map(item => item.slice(3));
+    return { paths, uncovered: pathsOf(ignored.join('\0'), prefix, excludedNames) };
+  }
 }
 
 /** A repository around a project, such as one of the user's settings in the home folder, may ignore it: git can't list it then. */
@@ -94,41 +118,34 @@ async function isIgnoredWhole(projectRoot: string): Promise<boolean> {
 }
 
 export interface GitListingOptions {
-  repositoryRoot: string;
   excludedNames: ReadonlySet<string>;
   maxBytes: number;
   /** Also tells what the ignore rules leave out. */
   withUncovered?: boolean;
 }
 
-/** Lists the tracked files and the new ones that no ignore rule leaves out. */
-export async function listGitFiles(projectRoot: string, { repositoryRoot, excludedNames, maxBytes, withUncovered = false }: GitListingOptions): Promise<ProjectListing> {
-  const place = relative(repositoryRoot, projectRoot).split(sep).join('/');
-  if (place === '..' || place.startsWith('../') || place.startsWith('/') || /^[A-Za-z]:/.test(place)) {
-    throw new CheckpointSafetyError('Git repository root does not contain the project root');
-  }
-  const prefix = place === '' ? '' : `${place}/`;
-  const inProject = (item: string): string => {
-    if (!item.startsWith(prefix)) throw new CheckpointSafetyError(`Git returned a path outside the project root: ${item}`);
-    return item.slice(prefix.length);
-  };
-  const isWanted = (path: string) => path !== '' && !hasExcludedSegment(path, excludedNames);
-
-  // The project's folder may hold pattern characters.
-  const [files, status] = await Promise.all([
-    runGit(['--literal-pathspecs', '-C', repositoryRoot, 'ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', place || '.'], maxBytes),
-    withUncovered
-      ? runGit(['--literal-pathspecs', '-C', repositoryRoot, 'status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching', '--', place || '.'], maxBytes)
-      : '',
-  ]);
-  const ignored = status.split('\0').filter(item => item.startsWith('!! ')).map(item => item.slice(3));
-  // A file in a merge conflict is listed once for each side.
-  const paths = new Set(files.split('\0').filter(Boolean).map(inProject).filter(isWanted));
-  return { paths, uncovered: ignored.map(inProject).filter(isWanted) };
+interface ParsedList {
+  text: string;
+  paths: readonly string[];
 }
 
-export function hasExcludedSegment(path: string, names: ReadonlySet<string>): boolean {
-  return path.split('/').some(segment => names.has(segment));
+function pathsOf(text: string, prefix: string, excludedNames: ReadonlySet<string>): string[] {
+  const isExcluded = excludedTest(excludedNames);
+  const paths: string[] = [];
+  for (const item of text.split('\0')) {
+    if (item === '') continue;
+    if (!item.startsWith(prefix)) throw new CheckpointSafetyError(`Git returned a path outside the project root: ${item}`);
+    const path = item.slice(prefix.length);
+    // A file in a merge conflict is listed once for each side, one after the other.
+    if (path !== '' && path !== paths.at(-1) && !isExcluded(path)) paths.push(path);
+  }
+  return paths;
+}
+
+/** Tells whether any part of a path has one of the names. */
+export function excludedTest(names: Iterable<string>): (path: string) => boolean {
+  const pattern = new RegExp(`(?:^|/)(?:${[...names].map(name => RegExp.escape(name)).join('|')})(?:/|$)`);
+  return path => pattern.test(path);
 }
 
 /** Git's standard output. Fails with what git says. */

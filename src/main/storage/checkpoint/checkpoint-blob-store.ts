@@ -1,21 +1,27 @@
-import { lstat, mkdir, open, readFile, rename, rm, utimes } from 'node:fs/promises';
+import { lstatSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { generateId } from '../../../lib/ids.ts';
 import type { CheckpointBlobStore } from '../../git/change-tracking-service.ts';
+import { captureFiles } from '../../git/file-capture.ts';
+import type { Capture } from '../../git/file-capture.ts';
+import type { FileScanPool } from '../../git/file-scan-pool.ts';
 import { getProjectPath, isMissing } from '../config-files.ts';
 import { assertId } from './checkpoint-summary.ts';
 
 /** Older than this, a blob is marked as used when it is stored again. */
 const FRESH_MS = 1_000;
+const FEW_FILES = 50;
 
 /** The contents of one project's captured files, each under the SHA-256 of its bytes. */
 export class StorageCheckpointBlobStore implements CheckpointBlobStore {
   readonly #directory: string;
-  #directoryReady: Promise<unknown> | undefined;
+  readonly #pool: FileScanPool | undefined;
 
-  constructor(projectId: string) {
+  constructor(projectId: string, pool?: FileScanPool) {
     assertId(projectId);
     this.#directory = join(getProjectPath(projectId), 'blobs');
+    this.#pool = pool;
   }
 
   directoryPath(): string {
@@ -23,21 +29,20 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
   }
 
   async put(hash: string, content: Uint8Array): Promise<void> {
-    const path = this.#pathOf(hash);
-    await this.#ensureDirectory();
-    try {
-      await this.#write(path, content);
-    } catch (error) {
-      if (!isMissing(error)) throw error;
-      // Somebody deleted the folder.
-      this.#directoryReady = undefined;
-      await this.#ensureDirectory();
-      await this.#write(path, content);
-    }
+    assertHash(hash);
+    keepBlob(this.#directory, hash, content);
+  }
+
+  /** Reads files of a project and keeps their contents, many of them on several threads. */
+  async capture(root: string, paths: readonly string[], maxBytes: number): Promise<Capture[]> {
+    return this.#pool && paths.length > FEW_FILES
+      ? this.#pool.capture(root, paths, maxBytes, this.#directory)
+      : captureFiles(root, paths, maxBytes, (hash, content) => keepBlob(this.#directory, hash, content));
   }
 
   async get(hash: string): Promise<Uint8Array | undefined> {
-    return readOrNothing(this.#pathOf(hash));
+    assertHash(hash);
+    return readOrNothing(join(this.#directory, hash));
   }
 
   /** Changes whenever blobs may have been deleted. */
@@ -48,47 +53,41 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
   revisionPath(): string {
     return join(dirname(this.#directory), 'blob-revision');
   }
+}
 
-  #pathOf(hash: string): string {
-    if (!/^[0-9a-f]{64}$/.test(hash)) throw new Error('A checkpoint blob is named by the SHA-256 of its content');
-    return join(this.#directory, hash);
-  }
+function assertHash(hash: string): void {
+  if (!/^[0-9a-f]{64}$/.test(hash)) throw new Error('A checkpoint blob is named by the SHA-256 of its content');
+}
 
-  #ensureDirectory(): Promise<unknown> {
-    const ready = this.#directoryReady ??= mkdir(this.#directory, { recursive: true });
-    ready.catch(() => {
-      if (this.#directoryReady === ready) this.#directoryReady = undefined;
-    });
-    return ready;
-  }
-
-  async #write(path: string, content: Uint8Array): Promise<void> {
-    if (await keepStored(path)) return;
-    const temporary = `${path}.${generateId()}.tmp`;
-    try {
-      const file = await open(temporary, 'wx', 0o600);
-      try {
-        await file.writeFile(content);
-      } finally {
-        await file.close();
-      }
-      await rename(temporary, path);
-    } catch (error) {
-      await rm(temporary, { force: true }).catch(() => undefined);
-      throw error;
-    }
+/** What stands under a blob's name is always whole, and never written again. */
+export function keepBlob(directory: string, hash: string, content: Uint8Array): void {
+  const path = join(directory, hash);
+  if (isKept(path)) return;
+  try {
+    writeWhole(path, content);
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+    mkdirSync(directory, { recursive: true });
+    writeWhole(path, content);
   }
 }
 
-/** Whether the blob exists. It is marked as used, so that a prune of another process that runs right now leaves it. */
-async function keepStored(path: string): Promise<boolean> {
+/** Marks the blob as used, so that a prune of another process that runs right now leaves it. */
+function isKept(path: string): boolean {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status) return false;
+  const now = new Date();
+  if (now.getTime() - status.mtimeMs > FRESH_MS) utimesSync(path, now, now);
+  return true;
+}
+
+function writeWhole(path: string, content: Uint8Array): void {
+  const temporary = `${path}.${generateId()}.tmp`;
   try {
-    const { mtimeMs } = await lstat(path);
-    const now = new Date();
-    if (now.getTime() - mtimeMs > FRESH_MS) await utimes(path, now, now);
-    return true;
+    writeFileSync(temporary, content, { flag: 'wx', mode: 0o600 });
+    renameSync(temporary, path);
   } catch (error) {
-    if (isMissing(error)) return false;
+    rmSync(temporary, { force: true });
     throw error;
   }
 }

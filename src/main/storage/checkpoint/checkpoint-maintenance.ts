@@ -19,6 +19,8 @@ const HISTORICAL_MAP_BATCH = 25;
 const PROVENANCE_RECHECK_MS = 6 * 3_600_000;
 const PROVENANCE_MAX_CHECKPOINTS = 25;
 const BLOB_PRUNE_WINDOW = 20;
+/** Longer than a turn takes to be entered in the ledger. */
+const OPENING_GRACE_MS = 3_600_000;
 const BLOB_PRUNE_WINDOW_ROWS = 4_000_000;
 
 /** Cuts the file maps of old records to their changes, the largest first. Answers how many it rewrote. */
@@ -106,6 +108,7 @@ export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Pro
       if (!isMissing(error)) throw error;
       return [];
     });
+    await removeLeftOpenings(store, projectId, startedAt);
     const used = names.length === 0 ? undefined : await referencedHashes(store, projectId);
     if (!used) return 0;
     let deleted = 0;
@@ -114,6 +117,14 @@ export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Pro
     }
     return deleted;
   });
+}
+
+/** Of turns that ended without anybody's doing. */
+async function removeLeftOpenings(store: CheckpointStore, projectId: string, startedAt: number): Promise<void> {
+  const running = new Set((await store.queryRows('SELECT turn_id FROM active_turns WHERE project_id = ?', [projectId], 0)).map(row => row['turn_id']));
+  for (const { turnId, writtenAt } of store.openings.list(projectId)) {
+    if (!running.has(turnId) && writtenAt < startedAt - OPENING_GRACE_MS) store.openings.remove(projectId, turnId);
+  }
 }
 
 /** Leaves what another process has stored or used since: its checkpoint may come any moment. */
@@ -132,6 +143,9 @@ async function deleteOld(path: string, startedAt: number): Promise<boolean> {
 /** Nothing unless every record could be read: a blob that is still needed must not go. */
 async function referencedHashes(store: CheckpointStore, projectId: string): Promise<Set<string> | undefined> {
   const hashes = new Set<string>();
+  for (const { turnId } of store.openings.list(projectId)) {
+    for (const { hash } of Object.values(store.openings.read(projectId, turnId) ?? {})) hashes.add(hash);
+  }
   const select = (value: string, path: string) => `SELECT json_extract(entry.value, '${value}') AS hash FROM turn_checkpoints r, json_each(r.data, '${path}') entry
     WHERE r.project_id = ?1 AND r.rowid > ?2 AND r.rowid <= ?3`;
   const references = [

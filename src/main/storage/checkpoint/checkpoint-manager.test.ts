@@ -346,7 +346,7 @@ test('beside a database in a file, the work is done on another thread', async ()
   remove('b.txt');
   const after = await manager.fingerprint('p', project);
   expect(manager.diffFingerprints('p', before, after)).toEqual(['a.txt', 'b.txt', 'c.txt']);
-  expect((await manager.fingerprint('p', project)).files).toBe(after.files);
+  expect(manager.diffFingerprints('p', after, await manager.fingerprint('p', project))).toEqual([]);
   const done = await end(running, { precisePaths: new Set(['a.txt']) });
   expect(await manager.listSummaries('p', 't')).toMatchObject([{ id: done.id, changes: [{ path: 'a.txt' }, { path: 'b.txt' }, { path: 'c.txt' }] }]);
   await manager.rollback('p', 't', done.id);

@@ -5,7 +5,6 @@ import type {
 import type { StatementExecutor } from '../../../lib/types/database.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
 import type { CompleteTurnOptions, TurnCheckpoints } from '../../chat/chat-engine/engine-services.ts';
-import { diffFingerprints } from '../../git/change-tracking-service.ts';
 import { Logger } from '../../system/logger.ts';
 import type { Log } from '../../system/logger.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
@@ -14,7 +13,7 @@ import type { AnswerOf, ArgumentsOf, CheckpointOperation } from './checkpoint-op
 import { CheckpointStore } from './checkpoint-store.ts';
 import type { CheckpointDatabase } from './checkpoint-store.ts';
 import { CheckpointThread } from './checkpoint-thread.ts';
-import { FingerprintReader } from './fingerprint-delta.ts';
+import { ScanHistory } from './scan-history.ts';
 import { latestSummary, listSummaries } from './summary-reads.ts';
 import { settleAbandonedActiveCheckpoints } from './turn-lifecycle.ts';
 import type { SettleOptions } from './turn-lifecycle.ts';
@@ -30,7 +29,7 @@ export class CheckpointManager implements TurnCheckpoints {
   readonly #thread: CheckpointThread | undefined;
   readonly #prunes = new SingleFlight<number>();
   readonly #prunedAt = new Map<string, number>();
-  readonly #fingerprints = new FingerprintReader((...args) => this.#run('fingerprintSince', ...args));
+  readonly #scans = new ScanHistory();
 
   constructor(database: CheckpointDatabase & StatementExecutor & { filePath(): string | undefined }, log: Log = Logger) {
     const path = database.filePath();
@@ -160,12 +159,12 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('changedPathsSince', projectId, projectPath, before);
   }
 
-  fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint> {
-    return this.#fingerprints.read(projectId, projectPath, options);
+  async fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint> {
+    return this.#scans.add(await this.#run('scanProject', projectId, projectPath, options));
   }
 
   diffFingerprints(_projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[] {
-    return diffFingerprints(before, after);
+    return this.#scans.diff(before, after);
   }
 
   // Upkeep

@@ -4,8 +4,8 @@ import { cutToChanges } from './checkpoint-record.ts';
 import { getFileDiff, getLiveFileDiff, redoPaths, rollback, rollbackPaths } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { fileAt } from './checkpoint-summary.ts';
-import { fingerprintSince } from './fingerprint-delta.ts';
 import { maintainOnLaunch } from './launch-maintenance.ts';
+import { scanProject } from './scan-history.ts';
 import { changedPathsSince, completeTurn, runningTurnEvidence } from './turn-completion.ts';
 import { beginTurn, markActive, markFailed, rebindActiveSource, reopenTurn, settleOrphanedThreadCheckpoints } from './turn-lifecycle.ts';
 
@@ -17,9 +17,9 @@ export const CHECKPOINT_OPERATIONS = {
   markFailed: async (...args: Parameters<typeof markFailed>) => cutToChanges(await markFailed(...args)),
   reopenTurn: async (...args: Parameters<typeof reopenTurn>) => cutIfFound(await reopenTurn(...args)),
   getLatestCompleted: async (store: CheckpointStore, projectId: string, threadId: string) => cutIfFound(await store.getLatestCompleted(projectId, threadId)),
-  list: async (store: CheckpointStore, projectId: string, threadId: string) => (await store.list(projectId, threadId)).map(cutToChanges),
+  list: async (store: CheckpointStore, projectId: string, threadId: string) => (await store.list(projectId, threadId)).map(record => cutToChanges(record)),
   getActive, rebindActiveSource, settleOrphanedThreadCheckpoints, rollback, rollbackPaths, redoPaths, getFileDiff, getLiveFileDiff,
-  runningTurnEvidence, changedPathsSince, fingerprintSince, pruneUnusedBlobs, maintainOnLaunch,
+  runningTurnEvidence, changedPathsSince, scanProject, pruneUnusedBlobs, maintainOnLaunch,
 };
 
 type Operations = typeof CHECKPOINT_OPERATIONS;

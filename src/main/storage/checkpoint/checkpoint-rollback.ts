@@ -1,9 +1,7 @@
-import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { CheckpointChange, CheckpointFile, CheckpointFileDiff, CheckpointSnapshot, TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
-import { isBinary } from '../../git/change-tracking-service.ts';
+import { describeContent, isBinary } from '../../git/file-capture.ts';
 import { isInside } from '../../util/contained-path.ts';
-import { isMissing } from '../config-files.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { assertId, comparePaths, fileAt } from './checkpoint-summary.ts';
 import { decodeDiffWindow } from './diff-window.ts';
@@ -77,9 +75,10 @@ async function restore(
     const { path } = change;
     const [expected, target] = side === 'before' ? [change.after, change.before] : [change.before, change.after];
     if (change.kind === 'modified' && !(expected && target)) throw new Error(`Refusing to ${verb} ${path}: it was too large to be recorded`);
-    const now = await tracker.inspectPath(projectRoot, path);
-    if (typeof now === 'object' ? now.hash !== expected?.hash : now !== 'absent' || expected) throw new Error(`Refusing to ${verb} ${path}: ${complaint}`);
-    if (typeof now === 'object') present[path] = now;
+    const content = await tracker.readPath(projectRoot, path);
+    const now = typeof content === 'string' ? content : describeContent(content);
+    if (typeof now === 'string' ? now === 'other' || expected : now.hash !== expected?.hash) throw new Error(`Refusing to ${verb} ${path}: ${complaint}`);
+    if (typeof now === 'object') present[path] = { path, ...now };
     if (target) wanted[path] = target;
   }
 
@@ -123,20 +122,10 @@ export async function getLiveFileDiff(store: CheckpointStore, projectId: string,
   const before = fileAt(record.before, path);
   const tracker = store.tracker(projectId);
   const earlier = before && await tracker.readBlob(before.hash);
-  // Looked at first, so that a link never leads the reading out of the project.
-  const now = await tracker.inspectPath(root, path);
-  const later = typeof now === 'object' ? await readIfPresent(resolve(root, path)) : undefined;
+  const content = await tracker.readPath(root, path);
+  const later = typeof content === 'string' ? undefined : content;
   const kind = before ? (later ? 'modified' : 'deleted') : 'created';
   if (before && !earlier) return { path, kind, binary: false, truncated: false, contentUnavailable: true };
   if (later && isBinary(later)) return { path, kind, binary: true, truncated: false };
   return { path, kind, binary: false, ...decodeDiffWindow(earlier, later, MAX_DIFF_WINDOW_BYTES, DIFF_WINDOW_CONTEXT_BYTES) };
-}
-
-async function readIfPresent(path: string): Promise<Uint8Array | undefined> {
-  try {
-    return await readFile(path);
-  } catch (error) {
-    if (isMissing(error)) return undefined;
-    throw error;
-  }
 }

@@ -3,13 +3,15 @@ import type { Row, SqlValue, Statement, WorkerQueryResult, WorkerReadOptions, Wo
 import type { TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
 import type { CheckpointSummariesResult } from '../../database/database-reads.ts';
 import { ChangeTrackingService } from '../../git/change-tracking-service.ts';
+import { FileScanPool } from '../../git/file-scan-pool.ts';
 import type { CheckpointLimits } from '../../git/change-tracking-service.ts';
 import { Logger } from '../../system/logger.ts';
 import type { Log } from '../../system/logger.ts';
 import { StorageCheckpointBlobStore } from './checkpoint-blob-store.ts';
-import { compactCheckpoint } from './checkpoint-record.ts';
+import { compactCheckpoint, withoutOpeningFiles } from './checkpoint-record.ts';
 import { assertId, parseCheckpoint } from './checkpoint-summary.ts';
-import type { SentScan } from './fingerprint-delta.ts';
+import { OpeningFiles } from './opening-files.ts';
+import type { SentScan } from './scan-history.ts';
 import { SettledTurns } from './settled-turns.ts';
 import { TurnPulse } from './turn-pulse.ts';
 import { UserRestores } from './user-restores.ts';
@@ -39,11 +41,13 @@ export const ABANDONED_CHECKPOINT_SCAN_LIMIT = 500;
 export class CheckpointStore {
   readonly settled = new SettledTurns();
   readonly sentScans = new Map<string, SentScan>();
+  readonly openings = new OpeningFiles();
   readonly userRestores = new UserRestores();
   readonly pulse = new TurnPulse((sql, params) => this.writeRow(sql, params));
   readonly log: Log;
   readonly #database: CheckpointDatabase;
   readonly #trackers = new Map<string, ChangeTrackingService>();
+  readonly #pool = new FileScanPool();
   readonly #blobLocks = new KeyedQueue();
 
   constructor(database: CheckpointDatabase, log: Log = Logger) {
@@ -54,13 +58,13 @@ export class CheckpointStore {
   tracker(projectId: string): ChangeTrackingService {
     const known = this.#trackers.get(projectId);
     if (known) return known;
-    const tracker = new ChangeTrackingService(this.blobs(projectId), { limits: PROJECT_LIMITS });
+    const tracker = new ChangeTrackingService(this.blobs(projectId), { limits: PROJECT_LIMITS, pool: this.#pool });
     this.#trackers.set(projectId, tracker);
     return tracker;
   }
 
   blobs(projectId: string): StorageCheckpointBlobStore {
-    return new StorageCheckpointBlobStore(projectId);
+    return new StorageCheckpointBlobStore(projectId, this.#pool);
   }
 
   /** Keeps a prune from deleting what a snapshot has just stored. */
@@ -94,7 +98,14 @@ export class CheckpointStore {
     const row = this.#database.get<{ data: string }>(
       'SELECT data FROM turn_checkpoints WHERE turn_id = ? AND project_id = ? AND thread_id = ?', turnId, projectId, threadId,
     );
-    return row ? parseCheckpoint(row.data) : null;
+    return row ? this.#withOpeningFiles(parseCheckpoint(row.data)) : null;
+  }
+
+  /** When they are lost, the record keeps saying that they are elsewhere. */
+  #withOpeningFiles(record: TurnCheckpoint): TurnCheckpoint {
+    const { filesKeptApart, ...before } = record.before;
+    const files = record.status === 'active' && filesKeptApart ? this.openings.read(record.projectId, record.id) : undefined;
+    return files ? { ...record, before: { ...before, files } } : record;
   }
 
   async require(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint> {
@@ -110,7 +121,7 @@ export class CheckpointStore {
   }
 
   save(record: TurnCheckpoint): Promise<void> {
-    return this.writeCheckpoint(compactCheckpoint(record));
+    return this.writeCheckpoint(record.status === 'active' ? withoutOpeningFiles(record) : compactCheckpoint(record));
   }
 
   /** Stores the record as it is. */
@@ -121,21 +132,27 @@ export class CheckpointStore {
   /** Stores a turn that runs, together with its place in the ledger. */
   async saveRunning(record: TurnCheckpoint): Promise<void> {
     const { projectId, threadId, id } = record;
-    await this.#write([upsertOf(record), {
+    this.openings.write(projectId, id, record.before.files);
+    await this.#write([upsertOf(withoutOpeningFiles(record)), {
       sql: 'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)', params: [projectId, threadId, id, process.pid],
     }]);
     this.pulse.begin(id);
   }
 
-  /** Stores a turn that is over. */
-  async saveEnded(record: TurnCheckpoint, keepProjectMaps = false): Promise<void> {
-    await this.#write([upsertOf(compactCheckpoint(record, keepProjectMaps)), releaseOf(record)]);
-    this.pulse.end(record.id);
+  /** Stores a turn that is over, as it is. */
+  async saveEnded(record: TurnCheckpoint): Promise<void> {
+    await this.#write([upsertOf(record), releaseOf(record)]);
+    this.#forgetRunning(record);
   }
 
   async releaseTurn(record: TurnCheckpoint): Promise<void> {
     await this.#write([releaseOf(record)]);
-    this.pulse.end(record.id);
+    this.#forgetRunning(record);
+  }
+
+  #forgetRunning({ projectId, id }: TurnCheckpoint): void {
+    this.pulse.end(id);
+    this.openings.remove(projectId, id);
   }
 
   /**

@@ -9,6 +9,7 @@ import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { CompleteTurnOptions, LiveForeignClaims } from '../../chat/chat-engine/engine-services.ts';
 import { isExcludedRelativePath } from '../../git/change-tracking-service.ts';
 import { breakdownOf } from './change-breakdown.ts';
+import { baselineOf, cutToChanges } from './checkpoint-record.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT } from './checkpoint-store.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { assertId, boundCheckpointFailure, comparePaths, fileAt, parseCheckpoint, sourcesOfPath, uncoveredTest } from './checkpoint-summary.ts';
@@ -52,23 +53,19 @@ export function completeTurn(store: CheckpointStore, request: CompleteTurnReques
   assertId(threadId);
   return store.withBlobLock(projectId, async () => {
     const running = await store.require(projectId, threadId, turnId);
-    let keepProjectMaps = false;
-    const record = await store.saveCaptured(projectId, async () => {
-      const finished = await finish(store, running, request);
-      keepProjectMaps = finished.keepProjectMaps;
-      return finished.record;
-    }, ended => store.saveEnded(ended, keepProjectMaps));
-    if (record.after) store.settled.keep(threadId, { turnId, before: record.before, after: record.after });
+    const record = await store.saveCaptured(projectId, () => finish(store, running, request), ended => store.saveEnded(ended));
     if ((await store.activeTurnThreadIds(projectId)).size === 0) store.userRestores.forget(record.before.projectRoot);
     return record;
   });
 }
 
-async function finish(store: CheckpointStore, running: TurnCheckpoint, request: CompleteTurnRequest) {
+async function finish(store: CheckpointStore, running: TurnCheckpoint, request: CompleteTurnRequest): Promise<TurnCheckpoint> {
   const { projectId, projectPath, status, failure, stopReason } = request;
-  const before = store.userRestores.applyTo(running.before);
   const tracker = store.tracker(projectId);
-  const after = await tracker.snapshot(projectPath, { includeGitMetadata: before.git !== undefined, since: before });
+  const { git, filesKeptApart: isLost } = running.before;
+  const after = await tracker.snapshot(projectPath, { includeGitMetadata: git !== undefined, ...(!isLost && { since: running.before }) });
+  // Without the files it found, only what the turn was credited with before can be told from the rest.
+  const before = isLost ? baselineOf(running, after) : store.userRestores.applyTo(running.before);
   const difference = tracker.calculateChanges(before, after).filter(({ path }) => !isExcludedRelativePath(path));
   const options = request.options ?? await storedAttribution(store, running, difference);
   const evidence = new TurnEvidence(running, options);
@@ -89,8 +86,9 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     createdAt, completedAt: Date.now(), stopReason, failure: text === '' ? undefined : boundCheckpointFailure(text),
     ...(undone.length > 0 && { rolledBackAt, rolledBackPaths: undone.map(({ path }) => path) }),
   });
-  // What a filter took away whole can only be found again in the whole maps.
-  return { record, keepProjectMaps: difference.length > 0 && changes.length === 0 };
+  store.settled.keep(threadId, { turnId: id, before, after });
+  // When others are credited with everything, the record still keeps what it would take to find the turn's own again.
+  return cutToChanges(record, changes.length > 0 ? changes : difference);
 }
 
 /** For a turn whose end nobody saw: what its stored conversation and the records of other threads tell. */

@@ -6,6 +6,7 @@ import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import type { CompleteTurnOptions } from '../../chat/chat-engine/engine-services.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT, usablePid } from './checkpoint-store.ts';
+import { baselineOf, cutToChanges } from './checkpoint-record.ts';
 import { assertId, boundCheckpointFailure, diffCheckpointFiles, parseCheckpoint } from './checkpoint-summary.ts';
 import { completeTurn } from './turn-completion.ts';
 
@@ -70,17 +71,6 @@ function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label
     id, projectId, threadId, sourceMessageId, label, status: 'active', before: baselineOf(stopped, now),
     changes, toolSources, changeSourceRefs, changeFilterApplied, createdAt,
   });
-}
-
-/** What the turn changed earlier still counts from where it began; all else counts from now. */
-function baselineOf({ before, changes }: TurnCheckpoint, now: CheckpointSnapshot): CheckpointSnapshot {
-  const files = { ...now.files };
-  for (const change of changes) {
-    if (change.before) files[change.path] = change.before;
-    else delete files[change.path];
-  }
-  const { id, createdAt, git } = before;
-  return { ...now, id, createdAt, files, ...(git && { git }) };
 }
 
 /** A steered turn's card belongs to the message that last extended it. */
@@ -150,7 +140,7 @@ export async function markActive(store: CheckpointStore, projectId: string, thre
   } catch (error) {
     const text = boundCheckpointFailure(`${fallback} ${error instanceof Error ? error.message : String(error)}`);
     const settled: TurnCheckpoint = { ...record, status, failure: text, ...(stopReason && { stopReason }) };
-    await store.saveEnded(settled);
+    await store.saveEnded(cutToChanges(settled));
     return settled;
   }
 }
@@ -160,7 +150,7 @@ export async function markFailed(store: CheckpointStore, projectId: string, thre
   assertId(threadId);
   const record = await store.require(projectId, threadId, turnId);
   const failed: TurnCheckpoint = { ...record, status: 'failed', failure: boundCheckpointFailure(failure), completedAt: record.completedAt ?? Date.now() };
-  await store.saveEnded(failed);
+  await store.saveEnded(record.status === 'active' ? cutToChanges(failed) : failed);
   return failed;
 }
 

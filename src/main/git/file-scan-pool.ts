@@ -1,0 +1,44 @@
+import { availableParallelism } from 'node:os';
+import { entryUrl } from '../entry-url.ts';
+import { WorkerLane } from '../system/worker-lane.ts';
+import type { Capture } from './file-capture.ts';
+import { readStatuses, STATUS_FIELDS } from './file-status.ts';
+
+export type FileScanRequest =
+  | { kind: 'statuses'; root: string; paths: string }
+  /** Contents go into the folder of blobs. */
+  | { kind: 'capture'; root: string; paths: string; maxBytes: number; blobs: string };
+
+/** So many files are looked at faster than a message to another thread takes. */
+const FEW_FILES = 2_000;
+const CAPTURE_BATCH = 500;
+const DEADLINE_MS = 600_000;
+const IDLE_MS = 60_000;
+const THREADS = Math.max(1, Math.min(4, availableParallelism() - 1));
+
+/** Looks at the files of large projects on several threads: almost all of that time is spent in the system. */
+export class FileScanPool {
+  readonly #lanes = Array.from({ length: THREADS }, () => new WorkerLane<FileScanRequest, unknown>(
+    entryUrl('./git/file-scan-worker.ts'), { name: 'File scan', deadlineMs: DEADLINE_MS, idleMs: IDLE_MS, maxQueued: 100_000, heapMb: 512 },
+  ));
+
+  async statuses(root: string, paths: readonly string[]): Promise<Float64Array> {
+    if (paths.length <= FEW_FILES) return readStatuses(root, paths);
+    const share = Math.ceil(paths.length / THREADS);
+    const parts = await Promise.all(this.#lanes.map((lane, index) => (
+      // The worker answers each kind of request with its own kind of value.
+      lane.run({ kind: 'statuses', root, paths: paths.slice(index * share, (index + 1) * share).join('\0') }) as Promise<Float64Array>
+    )));
+    const statuses = new Float64Array(paths.length * STATUS_FIELDS);
+    for (const [index, part] of parts.entries()) statuses.set(part, index * share * STATUS_FIELDS);
+    return statuses;
+  }
+
+  async capture(root: string, paths: readonly string[], maxBytes: number, blobs: string): Promise<Capture[]> {
+    const batches = Array.from({ length: Math.ceil(paths.length / CAPTURE_BATCH) }, (_, index) => paths.slice(index * CAPTURE_BATCH, (index + 1) * CAPTURE_BATCH));
+    const answers = await Promise.all(batches.map((batch, index) => (
+      this.#lanes[index % THREADS]?.run({ kind: 'capture', root, paths: batch.join('\0'), maxBytes, blobs }) as Promise<Capture[]>
+    )));
+    return answers.flat();
+  }
+}
