@@ -1,13 +1,15 @@
 import { existsSync } from 'node:fs';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import type { Database } from '../database/database.ts';
 import type { ThreadManager } from '../engines/thread-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { ConnectivityService } from '../system/connectivity-service.ts';
+import type { InstanceRegistry } from '../system/instance-registry.ts';
 import { Logger } from '../system/logger.ts';
 import { RetrySchedulerService } from '../system/retry-scheduler-service.ts';
 import type { BootstrapState } from './boot-state.ts';
-import { reconcileLeftWork } from './instance-take-over.ts';
+import { reconcileLeftWork, watchForInstanceTakeOver } from './instance-take-over.ts';
 import { RestartRecoveryService } from './restart-recovery-service.ts';
 import type { InterruptedCheckpoints, WorkingThread } from './restart-recovery-service.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -20,6 +22,7 @@ export interface ConversationRecoveryOptions {
   chatEngine: ChatEngine;
   pipeline: ShutdownPipeline;
   checkpointManager: InterruptedCheckpoints;
+  instances: InstanceRegistry;
   /** What an earlier run left running would go on writing beside the agents that are resumed. */
   agentProcesses: { reapOrphans(): Promise<{ killed: number[] }> };
   /** The device is taken to be offline while this file exists, and nobody outside is asked. */
@@ -35,12 +38,13 @@ export class ConversationRecovery {
   #leftBehind: WorkingThread[] = [];
 
   constructor(options: ConversationRecoveryOptions) {
-    const { storage, database, threadManager, chatEngine, pipeline, checkpointManager, offlineMark } = options;
+    const { storage, database, threadManager, chatEngine, pipeline, checkpointManager, instances, offlineMark } = options;
     this.#options = options;
     this.connectivity = new ConnectivityService(offlineMark === undefined ? {} : { probe: async () => !existsSync(offlineMark) });
-    this.retryScheduler = new RetrySchedulerService(storage);
+    this.retryScheduler = new RetrySchedulerService(storage, { instances });
     const { units, state, sessionRegistry } = chatEngine;
     state.connectivity = this.connectivity;
+    state.instances = instances;
     units['runtime-connectivity'].attachRetryScheduler(this.retryScheduler);
     this.#recovery = new RestartRecoveryService(database, threadManager, {
       isAtWork: async ({ id }) => {
@@ -69,7 +73,7 @@ export class ConversationRecovery {
   }
 
   async #settle(): Promise<void> {
-    const { state, storage, chatEngine, agentProcesses } = this.#options;
+    const { state, storage, chatEngine, agentProcesses, instances, pipeline } = this.#options;
     const { units } = chatEngine;
     this.connectivity.start();
     const { killed } = await agentProcesses.reapOrphans().catch((error: unknown) => {
@@ -81,11 +85,14 @@ export class ConversationRecovery {
     await this.retryScheduler.loadPending();
     await this.retryScheduler.refreshStoppedVeto();
     await units['thread-lifecycle'].repairPendingRetryThreadStatuses();
-    await reconcileLeftWork({
+    const work = {
       recovery: this.#recovery,
+      instances,
       cleanShutdownStore: state.cleanShutdownStore,
       resumePendingWork: () => units['runtime-connectivity'].resumePendingWork(),
-      resumeRecoveredThreads: (threads) => chatEngine.resumeRecoveredThreads(threads),
-    }, this.#leftBehind);
+      resumeRecoveredThreads: (threads: readonly Thread[]) => chatEngine.resumeRecoveredThreads(threads),
+    };
+    pipeline.add('before', 'take-over of other instances', watchForInstanceTakeOver(work));
+    await reconcileLeftWork(work, this.#leftBehind);
   }
 }

@@ -2,14 +2,11 @@ import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../l
 import type { Thread } from '../../lib/types/thread.ts';
 import { Logger } from '../system/logger.ts';
 import type { Log } from '../system/logger.ts';
-import { processExists } from '../system/process-exists.ts';
 import type { CleanShutdownStore } from './clean-shutdown-store.ts';
 import type { RecoveryResult, RestartRecoveryService, WorkingThread } from './restart-recovery-service.ts';
 
 /** An instance that quits writes to the registry several times. */
 const TAKE_OVER_DEBOUNCE_MS = 2_000;
-/** After a sleep of the machine a live instance looks gone until its next heartbeat. */
-const WAKE_GRACE_MS = 90_000;
 
 /** What this process knows of the others on the same configuration root. */
 export interface LiveInstances {
@@ -47,15 +44,14 @@ export async function reconcileLeftWork(work: InterruptedWork, leftBehind: reado
   await resume(work, result.recovered, result.remote);
 }
 
-/** What instances that are gone left behind, while this one goes on. True when one of them may only be asleep. */
-export async function takeOverWork(work: InterruptedWork & { instances: LiveInstances }, goneSince: ReadonlyMap<number, number>): Promise<boolean> {
+/** What instances that are gone left behind, while this one goes on. */
+export async function takeOverWork(work: InterruptedWork & { instances: LiveInstances }): Promise<void> {
   const { instances, cleanShutdownStore, recovery, log = Logger } = work;
   await cleanShutdownStore?.reload();
-  const mayWake = (pid: number) => processExists(pid) && Date.now() - (goneSince.get(pid) ?? 0) < WAKE_GRACE_MS;
   const orphaned = recovery.findWorkingThreads().filter(({ ownerPid }) => (
     ownerPid !== null && ownerPid !== process.pid && !instances.isRunOwnerAlive(ownerPid)
   ));
-  const result = await recovery.recover(orphaned.filter(({ ownerPid }) => ownerPid !== null && !mayWake(ownerPid)), {
+  const result = await recovery.recover(orphaned, {
     isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
     isDeliberateStop: (pid) => cleanShutdownStore?.isDeliberateStop(pid) ?? false,
   });
@@ -67,33 +63,23 @@ export async function takeOverWork(work: InterruptedWork & { instances: LiveInst
   });
   log.info('Coordinator handoff queues left for the user after a take-over', { pid: process.pid });
   await resume(work, resumable, result.remote);
-  return orphaned.some(({ ownerPid }) => ownerPid !== null && mayWake(ownerPid));
 }
 
 /** Answers the way to end the watch. */
 export function watchForInstanceTakeOver(work: InterruptedWork & { instances: LiveInstances }): () => void {
   const { instances, log = Logger } = work;
-  const goneSince = new Map<number, number>();
-  let known = new Set(instances.liveInstancePids());
+  let known = instances.liveInstancePids();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const schedule = (delay: number): void => {
-    clearTimeout(timer);
-    timer = setTimeout(() => void pass(), delay).unref();
-  };
-  const pass = async (): Promise<void> => {
-    try {
-      if (await takeOverWork(work, goneSince)) schedule(WAKE_GRACE_MS);
-    } catch (error) {
-      log.error('Taking over the work of an instance that is gone failed:', error);
-    }
+  const takeOver = (): void => {
+    takeOverWork(work).catch((error: unknown) => log.error('Taking over the work of an instance that is gone failed:', error));
   };
   const stop = instances.onLiveInstanceSetChanged(() => {
-    const live = new Set(instances.liveInstancePids());
-    const gone = [...known].filter((pid) => !live.has(pid));
+    const live = instances.liveInstancePids();
+    const someoneLeft = known.some((pid) => !live.includes(pid));
     known = live;
-    for (const pid of live) goneSince.delete(pid);
-    for (const pid of gone) goneSince.set(pid, Date.now());
-    if (gone.length > 0) schedule(TAKE_OVER_DEBOUNCE_MS);
+    if (!someoneLeft) return;
+    clearTimeout(timer);
+    timer = setTimeout(takeOver, TAKE_OVER_DEBOUNCE_MS).unref();
   });
   return () => {
     stop();

@@ -67,16 +67,16 @@ test('each turn that a gone process left is settled by how far it had come', asy
 test('a launch beside a live instance changes nothing, and a take-over leaves what others drive', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, createThread } = running;
-  for (const id of ['plain', 'worker', 'unowned', 'asleep']) await createThread(id);
+  for (const id of ['plain', 'worker', 'unowned', 'driven']) await createThread(id);
   engine.database.run("UPDATE threads SET assignment_role = 'worker', assignment_id = 'a' WHERE id = 'worker'");
   await leave(engine, 'plain', []);
   await leave(engine, 'worker', []);
   await leave(engine, 'unowned', [], null);
-  await leave(engine, 'asleep', [], process.ppid);
+  await leave(engine, 'driven', [], process.ppid);
   const resumed: string[] = [];
   const marker = { reload: vi.fn(async () => {}), consume: vi.fn(async () => {}), isDeliberateStop: () => false };
   const instances: LiveInstances = {
-    hasOtherLiveInstance: () => true, isRunOwnerAlive: () => false, liveInstancePids: () => [process.pid], onLiveInstanceSetChanged: () => () => {},
+    hasOtherLiveInstance: () => true, isRunOwnerAlive: (pid) => pid === process.ppid, liveInstancePids: () => [process.pid], onLiveInstanceSetChanged: () => () => {},
   };
   const work: InterruptedWork & { instances: LiveInstances } = {
     recovery: new RestartRecoveryService(engine.database, engine.threadManager, {
@@ -88,9 +88,7 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
   await reconcileLeftWork(work, work.recovery.findWorkingThreads());
   expect([resumed, marker.consume.mock.calls.length, work.recovery.findWorkingThreads().length]).toEqual([[], 0, 4]);
 
-  expect(await takeOverWork(work, new Map([[process.ppid, Date.now()]]))).toBe(true);
+  await takeOverWork(work);
   expect(resumed).toEqual(['plain']);
-  expect(work.recovery.findWorkingThreads().map(({ threadId }) => threadId).toSorted()).toEqual(['asleep', 'unowned']);
-  expect(await takeOverWork(work, new Map([[process.ppid, Date.now() - 100_000]]))).toBe(false);
-  expect(resumed).toEqual(['plain', 'asleep']);
+  expect(work.recovery.findWorkingThreads().map(({ threadId }) => threadId).toSorted()).toEqual(['driven', 'unowned']);
 });

@@ -25,6 +25,7 @@ import { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
+import { InstanceRegistry } from '../system/instance-registry.ts';
 import { Logger } from '../system/logger.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
 import { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
@@ -82,7 +83,12 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   const threadBroadcast = new ThreadBroadcast({ windows: shell.windows });
   const { scopeRoots, scopeWorktrees, scopeConfirmations, worktreeHealth } = createScopeServices({
     windows: shell.windows, projectManager, scopeManager,
-    later: { get threadManager() { return threadManager; }, get projectFilesService() { return projectFilesService; }, get chatEngine() { return chatEngine; } },
+    later: {
+      get threadManager() { return threadManager; },
+      get projectFilesService() { return projectFilesService; },
+      get chatEngine() { return chatEngine; },
+      get agentProcesses() { return agentProcesses; },
+    },
   });
   const threadManager = new ThreadManager(database, {
     configRoot: root,
@@ -100,6 +106,9 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   const projectFilesService = new ProjectFilesService({ projects: projectManager, backgroundIo, scopeRoots });
   const checkpointManager = new CheckpointManager(database);
   const agentProcesses = createAgentProcesses(shell, root);
+  const instances = new InstanceRegistry({ directory: join(root, 'instances/live') });
+  // The others may take over what this one did only when its agents have ended.
+  pipeline.add('workers', 'instance registry', () => instances.stop());
   const harnessStores = createHarnessStores(storage, shell.app.version);
   const chatEngine = createChatEngine({
     windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, scopeRoots,
@@ -107,7 +116,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   });
 
   const recovery = new ConversationRecovery({
-    state, storage, database, threadManager, chatEngine, checkpointManager, agentProcesses, pipeline, offlineMark: readLaunchOptions().offlineMark,
+    state, storage, database, threadManager, chatEngine, checkpointManager, agentProcesses, instances, pipeline, offlineMark: readLaunchOptions().offlineMark,
   });
 
   state.retryScheduler = recovery.retryScheduler;
@@ -168,6 +177,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     },
     activeProjects: () => getActiveThreadProjects(database),
     async openDataStores() {
+      instances.start();
       await Promise.all([
         storage.initialize().then(() => startupTelemetry.mark('storage:ready')),
         trackStartupStep('database:init', () => database.init()).then(() => startupTelemetry.mark('database:ready')),
