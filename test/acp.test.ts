@@ -107,9 +107,10 @@ describe('the user decides', () => {
     model.script({ text: 'A long answer that nobody wants to read to its end', paceMs: 100 }, { text: 'Short' });
     void agent.send(session, 'Explain');
     await agent.next('message.part.delta');
-    await agent.driver.steerPrompt(home.project, { sessionId: session, text: 'Be brief', attachments: [], settings: {} });
+    await agent.driver.steerPrompt(home.project, { sessionId: session, text: 'Be brief', attachments: [], settings: {}, userMessageId: 'steer' });
     await agent.next('session.idle');
     expect(await agent.answer(session)).toMatch(/^A long.*Short$/);
+    expect((await agent.driver.loadMessages(home.project, session)).map(({ role, id }) => (id === 'steer' ? id : role))).toEqual(['user', 'steer', 'assistant']);
     expect(kinds(agent.events).slice(-2)).toEqual(['message.completed', 'session.idle']);
     await expect(agent.driver.steerPrompt(home.project, { sessionId: session, text: 'x', attachments: [], settings: {} })).rejects.toThrow('No ACP turn is running');
   });

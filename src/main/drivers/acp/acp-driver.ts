@@ -23,7 +23,7 @@ import { composePrompt, prependHistoryRecap } from '../prompt-text.ts';
 import { acpProviderCatalog, isSelectableModel } from './acp-catalog.ts';
 import { AcpMcpServers } from './acp-mcp-servers.ts';
 import { ACP_PERMISSION_CANCELLED, AcpPermissionRegistry } from './acp-permission-registry.ts';
-import { acpPromptBlocks, acpTokens, acpTurnOutcomeError, NO_PROMPT_CAPABILITIES } from './acp-prompts.ts';
+import { acpNormalizedUsage, acpPromptBlocks, acpTokens, acpTurnOutcomeError, NO_PROMPT_CAPABILITIES } from './acp-prompts.ts';
 import { ACP_METHOD_NOT_FOUND, acpArray, type AcpExitInfo, acpRecord, acpSessionIdOf, acpString } from './acp-protocol.ts';
 import { type AcpProcess, type AcpSessionBinding, bindAcpSession } from './acp-session-binding.ts';
 import { AcpTransport } from './acp-transport.ts';
@@ -138,13 +138,21 @@ export class AcpDriver extends PersistentCliDriver {
   }
 
   /** The protocol knows no steering: a second prompt joins the turn, which ends with the last answer. */
-  override async steerPrompt(projectPath: string, { sessionId, text, attachments }: TurnSendOptions): Promise<void> {
+  override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+    const { sessionId, text, attachments } = options;
     const session = await this.requireSession(projectPath, sessionId);
     const turn = this.#turns.get(sessionId);
     const binding = this.#bindings.get(sessionId);
     if (!turn?.process || !binding) throw new Error('No ACP turn is running for this session');
     const blocks = await this.#promptBlocks(binding.process, text, attachments);
-    await this.#promptAgain(turn, session, binding, blocks);
+    this.appendUserMessage(session, options);
+    const [asked] = session.messages.slice(-1);
+    try {
+      await this.#promptAgain(turn, session, binding, blocks);
+    } catch (error) {
+      session.messages = session.messages.filter((message) => message !== asked);
+      throw error;
+    }
   }
 
   override async abort(_projectPath: string, sessionId: string): Promise<void> {
@@ -442,7 +450,7 @@ export class AcpDriver extends PersistentCliDriver {
   async #promptAgain(turn: AcpActiveTurn, session: CliSessionRecord, { process, acpSessionId }: AcpSessionBinding, blocks: UnknownRecord[]): Promise<void> {
     let isTaken = false;
     turn.pending += 1;
-    turn.fold.breakText();
+    turn.fold.beginAnswer();
     const answered = process.transport.prompt(acpSessionId, blocks, TURN_TIMEOUT_MS).then(
       (result) => this.#settlePrompt(turn, session, result),
       async (error: unknown) => {
@@ -479,7 +487,7 @@ export class AcpDriver extends PersistentCliDriver {
     const usage = acpRecord(acpRecord(result)?.['usage']);
     const completed: MessageCompletedEvent = {
       type: 'message.completed', sessionId, messageId, ...failure,
-      ...(usage && { tokens: acpTokens(usage) }),
+      ...(usage && { tokens: acpTokens(usage), normalizedUsage: acpNormalizedUsage(usage) }),
       ...(fold.contextWindow > 0 && { contextWindow: fold.contextWindow }),
       ...(fold.contextUsed > 0 && { contextUsed: fold.contextUsed }),
     };

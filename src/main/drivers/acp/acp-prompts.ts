@@ -1,6 +1,6 @@
 import { parseDataUrl } from '../../../lib/image-bytes.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
-import type { MessageTokens } from '../../../lib/types/usage.ts';
+import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { attachmentTarget } from '../attachment-reference.ts';
 import { acpArray, acpNumber, type AcpPromptCapabilities, acpRecord, acpString } from './acp-protocol.ts';
@@ -81,5 +81,14 @@ export function acpTokens(usage: UnknownRecord): MessageTokens {
   return {
     input: count('inputTokens'), output: count('outputTokens'), reasoning: count('thoughtTokens'),
     cacheRead: count('cachedReadTokens'), cacheWrite: count('cachedWriteTokens'), total: count('totalTokens'),
+  };
+}
+
+/** The same figures for the ledger, where what an agent does not report is unknown, not zero. */
+export function acpNormalizedUsage(usage: UnknownRecord): NormalizedUsage {
+  const count = (field: string): number | null => acpNumber(usage[field]) ?? null;
+  return {
+    uncachedInput: count('inputTokens'), cachedInput: count('cachedReadTokens'), cacheWrite: count('cachedWriteTokens'),
+    output: count('outputTokens'), reasoning: count('thoughtTokens'), rawProviderUsage: usage, rawTotal: count('totalTokens'), totalSemantics: 'provider_defined',
   };
 }

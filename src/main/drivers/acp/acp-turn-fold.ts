@@ -25,7 +25,7 @@ export interface AcpTurnFoldOptions {
 export class AcpTurnFold {
   readonly #options: AcpTurnFoldOptions;
   readonly #parts = new Map<string, AgentPart>();
-  readonly #createdAt = Date.now();
+  #createdAt = Date.now();
   /** What is being written; anything else the agent does ends it. */
   #open: TextPart | ReasoningPart | undefined;
   /** The agent's own message it belongs to, where the agent tells. */
@@ -70,9 +70,10 @@ export class AcpTurnFold {
     if (known?.type !== 'tool' || Object.keys(known.state.input).length === 0) this.#toolCall({ ...call, status: undefined });
   }
 
-  /** What is said from now on answers something else. */
-  breakText(): void {
+  /** What is said from now on answers something else, so the message stands behind that. */
+  beginAnswer(): void {
     this.#open = undefined;
+    this.#createdAt = Date.now();
   }
 
   /** Nothing of the turn goes on after its end. */
