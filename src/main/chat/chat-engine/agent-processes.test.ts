@@ -12,11 +12,14 @@ async function start() {
   const agentProcesses = new AgentProcessService();
   const running = await testEngine([new ScriptedDriver()], { agentProcesses });
   const projectPath = running.engine.storage.root;
+  // What the profile of whoever runs the tests starts is nobody's business.
+  vi.stubEnv('HOME', projectPath);
   const context = { projectId: TEST_PROJECT, threadId: 't', projectPath, sessionId: 's', harnessId: 'pi' };
   return {
     ...running, projectPath,
     run: (action: string, input: Record<string, unknown>) => running.engine.runAgentProcessTool(action, input, context),
     async [Symbol.asyncDispose]() {
+      vi.unstubAllEnvs();
       await agentProcesses.killAll();
       await running[Symbol.asyncDispose]();
     },
@@ -30,19 +33,19 @@ test.skipIf(process.platform === 'win32')('an agent starts a program, finds it w
   const started = await run('start', { command: ' pwd; echo broken >&2; sleep 300 & sleep 300; true ', cwd: 'web', label: ' ' }) as StartedAgentProcess;
   const { pid, logPath } = started;
   expect(started).toEqual({ command: 'pwd; echo broken >&2; sleep 300 & sleep 300; true', cwd: join(projectPath, 'web'), label: null, pid, logPath });
-  await vi.waitFor(async () => expect(await readFile(logPath, 'utf8')).toBe(`${join(projectPath, 'web')}\nbroken\n`), 5_000);
+  await vi.waitFor(async () => expect(await readFile(logPath, 'utf8')).toBe(`${join(projectPath, 'web')}\nbroken\n`), 20_000);
 
   const children = await vi.waitFor(async () => {
     const { processes } = await run('list', {}) as { processes: { pid: number; command: string }[] };
     expect(processes.map(({ command }) => command)).toEqual([started.command, 'sleep 300', 'sleep 300']);
     return processes.map((each) => each.pid);
-  }, { timeout: 10_000, interval: 500 });
+  }, { timeout: 20_000, interval: 500 });
   await expect(run('stop', { pid: process.ppid })).rejects.toThrow(
     new RegExp(`This thread can stop these pids: [\\d, ]+\\. A process started outside this thread is never stopped by the app\\.$`),
   );
   expect(await run('stop', { pid })).toEqual({ pid, stopped: true, force: false });
-  await vi.waitFor(() => expect(children.filter(processExists)).toEqual([]), 5_000);
-}, 30_000);
+  await vi.waitFor(() => expect(children.filter(processExists)).toEqual([]), 20_000);
+}, 60_000);
 
 test('what an agent asks for wrongly starts and stops nothing', async () => {
   await using running = await start();

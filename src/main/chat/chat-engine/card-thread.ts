@@ -3,13 +3,13 @@ import type { ThreadStatus } from '../../../lib/thread-status.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { AutoAnswerReport } from './card-services.ts';
 import type { ChatEngine } from './chat-engine.ts';
-import type { SideChat } from './units.ts';
+import type { TemporaryChat } from './chat-engine-temporary-chats.ts';
 
 type CardOwner = Pick<SessionRecord, 'sessionId' | 'projectId' | 'threadId'>;
 
 /** A side chat never changes the thread it stands beside. */
-export function sideChatOf(host: ChatEngine, sessionId: string): SideChat | undefined {
-  return host.units['temporary-chats']?.temporaryChatForSession(sessionId);
+export function sideChatOf(host: ChatEngine, sessionId: string): TemporaryChat | undefined {
+  return host.units['temporary-chats'].temporaryChatForSession(sessionId);
 }
 
 /** What a thread goes back to when its card is settled. */

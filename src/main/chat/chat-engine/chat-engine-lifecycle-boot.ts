@@ -10,6 +10,8 @@ import { optional } from '../../ipc/validation/fields.ts';
 import { validatePromptAttachments } from '../../ipc/validation/prompt-attachments.ts';
 import { validatePromptReferences, validateUserMessagePresentation } from '../../ipc/validation/prompt-input.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
+import { presentableMessages } from './chat-engine-message-merge.ts';
+import type { DeleteMode } from './chat-engine-threads-delete.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { registerSession } from './session-registry.ts';
 
@@ -28,6 +30,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     this.#registerCardChannels(ipc);
     this.#registerSecretChannels(ipc);
     this.#registerMessageChannels(ipc);
+    this.#registerSideChatChannels(ipc);
     this.#registerProviderChannels(ipc);
   }
 
@@ -157,11 +160,9 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ipc.handle('agent:loadSessionMessages', (_event, projectId, threadId, sessionId): Promise<AgentMessage[]> => (
       host.units['messages-load'].loadSessionMessages(...threadIds(projectId, threadId), validateBoundedString(sessionId, 'Session ID', 1, 512))
     ));
-    ipc.handle('agent:deleteMessages', (_event, projectId, threadId, messageId, value) => {
-      const mode = DELETE_MODES.find((known) => known === value);
-      if (!mode) throw new TypeError('Deletion mode is invalid');
-      return host.units['threads-delete'].deleteMessages(...threadIds(projectId, threadId), validateMessageId(messageId), mode);
-    });
+    ipc.handle('agent:deleteMessages', (_event, projectId, threadId, messageId, mode) => (
+      host.units['threads-delete'].deleteMessages(...threadIds(projectId, threadId), validateMessageId(messageId), requireDeleteMode(mode))
+    ));
     ipc.handle('agent:listDelegatedAttention', async (_event, ...ids) => {
       try {
         return await host.state.listDelegatedAttention?.(...threadIds(...ids)) ?? [];
@@ -170,6 +171,36 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
         return [];
       }
     });
+  }
+
+  #registerSideChatChannels(ipc: Ipc): void {
+    const { host } = this;
+    const { 'temporary-chats': chats } = host.units;
+    ipc.handle('agent:sendTemporaryPrompt', (_event, projectId, threadId, chatId, settings, text, attachments, references, context, messageId, shown) => (
+      host.sendTemporaryPrompt({
+        ...sideChatOf(projectId, threadId, chatId), settings: validateThreadSettings(settings), text: validatePrompt(text),
+        attachments: validatePromptAttachments(attachments), references: validatePromptReferences(references ?? undefined),
+        initialContext: validateContext(context), userMessageId: validateUserMessageId(messageId), displayText: validateContext(shown),
+      })
+    ));
+    ipc.handle('agent:loadTemporaryConversation', async (_event, chatId) => presentableMessages(await chats.loadTemporaryConversation(requireChatId(chatId))));
+    ipc.handle('agent:deleteTemporaryMessages', (_event, projectId, threadId, chatId, messageId, mode) => {
+      const chat = sideChatOf(projectId, threadId, chatId);
+      return chats.deleteTemporaryMessages(chat.projectId, chat.threadId, chat.chatId, validateMessageId(messageId), requireDeleteMode(mode));
+    });
+    ipc.handle('agent:abortTemporaryChat', (_event, ...ids) => {
+      const { projectId, threadId, chatId } = sideChatOf(...ids);
+      return chats.abortTemporaryChat(projectId, threadId, chatId);
+    });
+    ipc.handle('agent:touchTemporaryChat', (_event, chatId) => chats.touchTemporaryChat(requireChatId(chatId)));
+    ipc.handle('agent:closeTemporaryChat', (_event, chatId) => chats.closeTemporaryChat(requireChatId(chatId)));
+    for (const [channel, mode] of [['temporary-chat:convertToThread', undefined], ['temporary-chat:attachToThread', 'attached']] as const) {
+      ipc.handle(channel, (_event, projectId, threadId, chatId, settings, title) => {
+        const chat = sideChatOf(projectId, threadId, chatId);
+        const name = given(title, (text) => requireString(text, 'Thread title', true));
+        return chats.promoteTemporaryChat(chat.projectId, chat.threadId, chat.chatId, validateThreadSettings(settings), name, mode);
+      });
+    }
   }
 
   #registerProviderChannels(ipc: Ipc): void {
@@ -212,6 +243,20 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
 
 function threadIds(projectId: unknown, threadId: unknown): [projectId: string, threadId: string] {
   return [validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID')];
+}
+
+function sideChatOf(projectId: unknown, threadId: unknown, chatId: unknown): { projectId: string; threadId: string; chatId: string } {
+  return { projectId: validateEntityId(projectId, 'Project ID'), threadId: validateEntityId(threadId, 'Thread ID'), chatId: requireChatId(chatId) };
+}
+
+function requireChatId(value: unknown): string {
+  return validateEntityId(value, 'Temporary chat ID');
+}
+
+function requireDeleteMode(value: unknown): DeleteMode {
+  const mode = DELETE_MODES.find((known) => known === value);
+  if (!mode) throw new TypeError('Deletion mode is invalid');
+  return mode;
 }
 
 /** Pages send null for what they leave out. */

@@ -231,8 +231,8 @@ export class ChatEnginePermissions extends EngineUnit {
     const id = messageId();
     const sideChat = sideChatOf(this.host, session.sessionId);
     if (sideChat) {
-      units['temporary-chats']?.recordTemporaryDisplayMessage(sideChat.id, session.sessionId, id, alternative, [], [], alternative);
-      units['temporary-chats']?.refreshTemporaryChatExpiry(sideChat);
+      units['temporary-chats'].recordTemporaryDisplayMessage(sideChat.id, session.sessionId, id, alternative, [], [], alternative);
+      units['temporary-chats'].refreshTemporaryChatExpiry(sideChat);
       return;
     }
     const transport = decider === 'policy:timeout' ? [

@@ -187,17 +187,23 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   /** Oldest first, with those only the harness knows of. */
   async listQuestions(projectId: string, threadId: string): Promise<PendingQuestionRequest[]> {
     validateIds(projectId, threadId);
+    const { vantleChat, temporaryChats } = this.host.state;
+    if (temporaryChats.has(threadId)) return this.#cardsOf(projectId, threadId);
     await this.host.threadCreation?.awaitReady(threadId);
     const thread = await this.host.threadManager.getThread(projectId, threadId);
-    const { vantleChat } = this.host.state;
     if (thread && vantleChat?.remote(thread)) return vantleChat.questions(thread);
     if (!thread?.sessionId) return [];
     await this.#registerHeldQuestions(thread, thread.sessionId);
     // The conversation that started the thread shows its cards.
     if (thread.dispatchOrigin?.initiatorThreadId) return [];
+    return this.#cardsOf(projectId, threadId);
+  }
+
+  /** Of a thread or a side chat, whose cards are its own. */
+  #cardsOf(projectId: string, threadId: string): PendingQuestionRequest[] {
     return [...this.host.pendingQuestions.values()]
       .map(({ request }) => request)
-      .filter((request) => request.projectId === projectId && request.threadId === threadId)
+      .filter((request) => request.projectId === projectId && (sideChatOf(this.host, request.sessionId)?.id ?? request.threadId) === threadId)
       .sort((left, right) => left.createdAt - right.createdAt)
       .map((request) => structuredClone(request));
   }

@@ -77,7 +77,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
 }
 
 /** Some harnesses name their messages with a colon. */
-function validateMessageId(value: string): void {
+export function validateMessageId(value: string): void {
   const id = validateBoundedString(value, 'Message ID', 1, 256);
   validateEntityId(id.replaceAll(':', '-'), 'Message ID');
 }

@@ -1,10 +1,8 @@
 import { KeyedQueue } from '../../../lib/keyed-queue.ts';
-import { isVantleMode } from '../../../lib/permission-level.ts';
 import { isThreadBusyStatus } from '../../../lib/thread-status.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { PromptAttachment, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
-import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { unarchivedThreadSql } from '../../database/repositories/history-repo.ts';
@@ -14,12 +12,11 @@ import type { DispatchOrigin } from './chat-engine-messages-write.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
-import { isChat, prepareTurn, requireActiveThread, storeMessage, UNARCHIVE_FIRST } from './turn-preparation.ts';
+import { turnAccess } from './turn-access.ts';
+import { prepareTurn, requireActiveThread, storeMessage, UNARCHIVE_FIRST } from './turn-preparation.ts';
 import type { DispatchRequest, PreparedTurn, SpecAction } from './turn-preparation.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
-/** What a chat without access to the file system may use. */
-const CHAT_WORKSPACE_TOOLS = ['read', 'write', 'edit', 'glob', 'grep', 'webfetch', 'websearch'];
 /** An earlier turn of the session has this long to be written down. */
 const EARLIER_TURN_WAIT_MS = 5_000;
 
@@ -245,27 +242,16 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 }
 
 function sendOptions({ projectId, settings, attachments }: DispatchRequest, turn: PreparedTurn, text: string): TurnSendOptions {
-  const restricted = isChat(projectId) && !settings.fileSystemMode;
-  const reviewed = restricted && !isVantleMode(settings.permissionLevel ?? 'auto_review');
-  const agent = agentOf(projectId, settings);
   return {
+    ...turnAccess(projectId, settings),
     sessionId: turn.sessionId,
-    settings: reviewed ? { ...settings, permissionLevel: 'auto_review' } : settings,
     text,
     attachments: [...attachments],
     readOnly: false,
     ...(turn.systemPrompt && { systemPrompt: turn.systemPrompt }),
-    ...(restricted && { allowedTools: CHAT_WORKSPACE_TOOLS }),
-    ...(agent && { agent }),
     ...(turn.historyRecap && { historyRecap: turn.historyRecap }),
     userMessageId: turn.message.id,
   };
-}
-
-function agentOf(projectId: string, { fileSystemMode }: ThreadSettings): string | undefined {
-  if (projectId === ASSISTANT_SPACE_ID) return 'tdl-assistant';
-  if (!isChat(projectId)) return undefined;
-  return fileSystemMode ? 'tdl-chat-fs' : 'tdl-chat';
 }
 
 function errorText(error: unknown): string {

@@ -1,3 +1,4 @@
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
@@ -25,6 +26,7 @@ import type { ChatEngineTurns } from './chat-engine-turns.ts';
 import type { EngineServices, TurnCheckpoints } from './engine-services.ts';
 import { createEngineState } from './engine-state.ts';
 import type { EngineState } from './engine-state.ts';
+import type { TemporaryPrompt } from './temporary-chat-turn.ts';
 import { ensureSession } from './thread-session.ts';
 import { stopTurn } from './turn-stop.ts';
 import type { StopOptions } from './turn-stop.ts';
@@ -101,6 +103,12 @@ export class ChatEngine {
     const hold = origin === 'user' ? await this.#newTurnHold?.(settings.vantleId) : undefined;
     if (hold) throw hold;
     return this.units['turns-send-prompt'].sendPrompt(...args);
+  }
+
+  async sendTemporaryPrompt(prompt: TemporaryPrompt): Promise<AgentMessage> {
+    const hold = await this.#newTurnHold?.(prompt.settings.vantleId);
+    if (hold) throw hold;
+    return this.units['temporary-chats'].sendTemporaryPrompt(prompt);
   }
 
   /** A steer joins work that runs already, so nothing holds it back. */

@@ -18,7 +18,7 @@ export async function chatPermissionScope(host: ChatEngine, record: SessionRecor
   const isChat = projectId === INBOX_PROJECT_ID || projectId === GLOBAL_BROWSER_PROJECT_ID;
   const workspace = host.storage.resolve(`chats-cwd/${threadId}`);
   const supplied = await suppliedPaths(host, record);
-  const isSideChat = host.units['temporary-chats']?.temporaryChatForSession(record.sessionId) !== undefined;
+  const isSideChat = host.units['temporary-chats'].temporaryChatForSession(record.sessionId) !== undefined;
   const skills = isChat || isSideChat ? await host.state.chatSkillPaths?.(driverId) ?? [] : [];
   const allowedPaths = [...supplied, ...skills];
 

@@ -318,6 +318,8 @@ export interface EngineServices extends CardServices {
   capabilityDiscovery?: CapabilityDiscovery;
   promptAssembler?: Pick<PromptAssembler, 'getAssembledPromptWithLayers'>;
   deliverWithWorkPathNotices?: (delivery: WorkPathDelivery) => Promise<void>;
+  /** A notice that opens the side chat when it is clicked. */
+  notifyTemporaryChat?: (thread: Thread, temporaryChatId: string, kind: 'completed' | 'error', detail?: string) => void | Promise<void>;
   /** For a thread whose own row did not change, but something that is shown with it. */
   announceThread?: (thread: Thread) => void;
   /** Keeps the device awake for an automatic retry; null forgets it. */

@@ -9,6 +9,7 @@ import { createWorkQueue } from '../../../lib/work-queue.ts';
 import type { WorkQueue } from '../../../lib/work-queue.ts';
 import { Logger } from '../../system/logger.ts';
 import { CardIds } from './card-ids.ts';
+import type { TemporaryChat } from './chat-engine-temporary-chats.ts';
 import type { StreamSlot } from './chat-engine-turns-stream.ts';
 import type { IdleWaiter } from './idle-signals.ts';
 import { CATALOG_PROBES } from './engine-limits.ts';
@@ -16,6 +17,7 @@ import type { EngineServices } from './engine-services.ts';
 import { GenerationClock } from './generation-clock.ts';
 import type { ProviderCatalogSnapshot } from './provider-catalog-snapshot.ts';
 import { TokenUsageAttributionRecorder } from './token-attribution.ts';
+import type { TemporaryChatDisplay } from './temporary-chat-display.ts';
 import type { UserTerminalWindow } from './terminal-edits.ts';
 import type { TurnStreamEntry } from './turn-stream-cache.ts';
 
@@ -159,6 +161,9 @@ export interface EngineState extends EngineServices {
   idleReaperTimer: ReturnType<typeof setInterval> | null;
   lastOrphanSweepAt: number;
   lastUserActivityAt: number;
+  /** By their own id. */
+  temporaryChats: Map<string, TemporaryChat>;
+  temporaryChatDisplayMessages: Map<string, TemporaryChatDisplay>;
   /** By project and working directory. */
   userTerminalWindows: Map<string, UserTerminalWindow>;
 }
@@ -222,6 +227,8 @@ export function createEngineState(services: EngineServices): EngineState {
     idleReaperTimer: null,
     lastOrphanSweepAt: 0,
     lastUserActivityAt: 0,
+    temporaryChats: new Map(),
+    temporaryChatDisplayMessages: new Map(),
     userTerminalWindows: new Map(),
   };
 }

@@ -18,7 +18,7 @@ export async function disposeEngine(host: ChatEngine): Promise<void> {
 const STEPS: readonly ((host: ChatEngine) => unknown)[] = [
   silenceDrivers, refuseBrowserActions, closeStreams,
   ({ units }) => units['lifecycle-shutdown'].clearIdleReaper(),
-  stopHarnesses, closeTurnServices, disposeDrivers, forgetWaits, forgetCards, rejectWaiters, forgetSessions,
+  stopHarnesses, closeSideChats, closeTurnServices, disposeDrivers, forgetWaits, forgetCards, rejectWaiters, forgetSessions,
 ];
 
 /** Turns that end from here on were ended by the quit; the next start settles them as such. */
@@ -54,6 +54,10 @@ async function stopHarnesses({ state, units, log }: ChatEngine): Promise<void> {
     }
   }
   await state.agentProcesses?.killAll();
+}
+
+async function closeSideChats({ state, units }: ChatEngine): Promise<void> {
+  await Promise.allSettled([...state.temporaryChats.keys()].map((id) => units['temporary-chats'].closeTemporaryChat(id)));
 }
 
 async function closeTurnServices({ sessionRegistry, units }: ChatEngine): Promise<void> {

@@ -120,6 +120,8 @@ export function forgetRetry(host: ChatEngine, sessionId: string): void {
 /** Forgets everything kept for the session; its later events are no longer anybody's. */
 export function retireSessionState(host: ChatEngine, sessionId: string): void {
   const { state, units } = host;
+  const threadId = host.sessionRegistry.get(sessionId)?.threadId;
+  if (threadId !== undefined) state.displayDeviceAttention?.forget(threadId);
   host.sessionRegistry.delete(sessionId);
   host.sessionStatuses.delete(sessionId);
   host.handledIdleSessions.delete(sessionId);

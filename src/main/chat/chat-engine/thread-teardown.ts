@@ -27,6 +27,9 @@ export async function tearDownThread(host: ChatEngine, thread: Thread): Promise<
     });
     await attempt('clean up its utilities', async () => units.utilities?.cleanupTurnUtilities(sessionId));
   }
+  for (const chat of state.temporaryChats.values()) {
+    if (chat.threadId === threadId) await attempt('close a side chat', () => units['temporary-chats'].closeTemporaryChat(chat.id));
+  }
   await attempt('stop its processes', () => units.processes.killThreadProcesses(projectId, threadId));
   state.retryScheduler?.dropThread(threadId);
   state.displayDeviceAttention?.forget(threadId);

@@ -5,7 +5,7 @@ import type { ThreadStatus } from '../../../lib/thread-status.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
-import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
+import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { TurnDispatchTimer } from '../turn-dispatch-timer.ts';
 import { deriveTitleFromText } from './auto-title.ts';
@@ -17,6 +17,7 @@ import type { RunScopeGate } from './run-scope-gate.ts';
 import { chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from './system-prompt.ts';
 import { bindSession, resolveAccountId } from './thread-session.ts';
 import type { TurnRuntime } from './thread-session.ts';
+import { isChat } from './turn-access.ts';
 
 export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
 const LABEL_LENGTH = 120;
@@ -151,10 +152,6 @@ function forgetEarlierWaits(host: ChatEngine, sessionId: string): void {
   host.units['capacity-continue'].clear(sessionId);
   host.state.retryScheduler?.clear(sessionId);
   host.state.updateRetryWakeWindow?.(sessionId, null);
-}
-
-export function isChat(projectId: string): boolean {
-  return projectId === INBOX_PROJECT_ID || projectId === GLOBAL_BROWSER_PROJECT_ID;
 }
 
 function kindOfTurn({ projectId, settings, specAction }: DispatchRequest): { scope: ExecutionScope; mode: PromptMode } {

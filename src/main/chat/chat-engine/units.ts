@@ -1,7 +1,7 @@
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage, MessageReference, ToolPart } from '../../../lib/types/agent-message.ts';
-import type { AgentDriver, PromptAttachment } from '../../../lib/types/driver.ts';
+import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ToolSource } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
@@ -27,6 +27,7 @@ import { ChatEngineRuntimeAgents } from './chat-engine-runtime-agents.ts';
 import { ChatEngineRuntimeConnectivity } from './chat-engine-runtime-connectivity.ts';
 import { ChatEngineRuntimeWorkflows } from './chat-engine-runtime-workflows.ts';
 import { ChatEngineSecrets } from './chat-engine-secrets.ts';
+import { ChatEngineTemporaryChats } from './chat-engine-temporary-chats.ts';
 import { ChatEngineThreadLifecycle } from './chat-engine-thread-lifecycle.ts';
 import { ChatEngineThreadsCreate } from './chat-engine-threads-create.ts';
 import { ChatEngineThreadsDelete } from './chat-engine-threads-delete.ts';
@@ -48,12 +49,6 @@ export interface ChildSessionSource {
   projectPath: string;
   driverId: string;
   accountId?: string;
-}
-
-/** A short conversation beside a thread, on a session of its own. */
-export interface SideChat {
-  id: string;
-  sessionId: string;
 }
 
 export interface ActiveAssignment {
@@ -111,15 +106,6 @@ export interface OptionalUnits {
     absorbTranscriptEvidence(record: SessionRecord, evidence: ReadonlyMap<string, readonly ToolSource[]>): void;
     hasInFlightTool(sessionId: string): boolean;
   };
-  'temporary-chats'?: {
-    temporaryChatForSession(sessionId: string): SideChat | undefined;
-    /** Shows what the user said in a side chat. */
-    recordTemporaryDisplayMessage(
-      chatId: string, sessionId: string, messageId: string, text: string, attachments: readonly PromptAttachment[],
-      references: readonly MessageReference[], transportText?: string,
-    ): void;
-    refreshTemporaryChatExpiry(chat: SideChat): void;
-  };
   'media-visual'?: {
     /** Stops every description of an image for the session or the thread. */
     abortImageDescriptorWork(sessionId: string, threadId?: string): Promise<void>;
@@ -163,6 +149,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'capacity-continue': new ChatEngineCapacityContinue(host),
     'turns-send-prompt': new ChatEngineTurnsSendPrompt(host),
     'direct-reply': new ChatEngineDirectReply(host),
+    'temporary-chats': new ChatEngineTemporaryChats(host),
     'runtime-agents': new ChatEngineRuntimeAgents(host),
     'runtime-connectivity': new ChatEngineRuntimeConnectivity(host),
     permissions: new ChatEnginePermissions(host),
