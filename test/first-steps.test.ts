@@ -1,12 +1,13 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
+import { TestDesktop } from './test-desktop.ts';
 
-/** What a new user does first, in a real browser; the second start must look as the first one was left. */
-test('a folder, two threads, a name, a pin and half a message are still there after a restart', async () => {
+/** What a new user does first; the second start must look as the first one was left. */
+async function takeFirstSteps(display?: string): Promise<void> {
   using home = new TestHome();
   const folder = home.makeFolder('ledger-api');
   {
-    await using app = await RunningApp.start(home, { dialogAnswers: [[folder]] });
+    await using app = await RunningApp.start(home, { dialogAnswers: [[folder]], display });
     const { page } = app;
     await page.getByRole('heading', { name: 'Open a folder to start' }).waitFor();
     const agents = page.getByRole('region', { name: 'Agents on this machine' });
@@ -32,7 +33,7 @@ test('a folder, two threads, a name, a pin and half a message are still there af
     expect(await app.stop()).toBe(0);
   }
   {
-    await using app = await RunningApp.start(home);
+    await using app = await RunningApp.start(home, { display });
     const { page } = app;
     await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('Totals are off by a cent when');
     expect(await page.getByRole('heading', { level: 1 }).textContent()).toContain('New Thread');
@@ -41,4 +42,17 @@ test('a folder, two threads, a name, a pin and half a message are still there af
     await app.screenshot('restarted');
     expect(await app.stop()).toBe(0);
   }
+}
+
+describe('a folder, two threads, a name, a pin and half a message are still there after a restart', () => {
+  test('off screen', () => takeFirstSteps());
+
+  test.skipIf(!TestDesktop.isAvailable())('in a real window (needs Xvfb, openbox and xdotool)', async () => {
+    const desktop = await TestDesktop.start();
+    try {
+      await takeFirstSteps(desktop.display);
+    } finally {
+      desktop.stop();
+    }
+  });
 });

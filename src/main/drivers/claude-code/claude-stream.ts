@@ -309,7 +309,9 @@ function resultRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
   if (!message) return error === undefined ? null : { events: [withoutAbsent({ type: 'session.error', sessionId: session.id, error, issue })] };
   const structuredOutput = record['structured_output'];
   const completed: MessageCompletedEvent = withoutAbsent({
-    type: 'message.completed', sessionId: session.id, messageId: message.id, error, issue, structuredOutput, tokens, normalizedUsage, contextWindow, contextUsed,
+    type: 'message.completed', sessionId: session.id, messageId: message.id,
+    // The program's own advice on signing in helps only in its terminal.
+    error: issue?.kind === 'authentication' ? issue.message : error, issue, structuredOutput, tokens, normalizedUsage, contextWindow, contextUsed,
     compaction: message.parts.some(({ type }) => type === 'compaction') || undefined,
   });
   const figures: Partial<AgentMessage> = withoutAbsent({

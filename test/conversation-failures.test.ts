@@ -1,0 +1,91 @@
+import { readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { RunningApp, TestHome, waitFor } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+
+const claude = join(import.meta.dirname, '../node_modules/.bin/claude');
+let model: ModelServer;
+let home: TestHome;
+let app: RunningApp;
+let page: Page;
+let conversation: Locator;
+/** The one place where the app finds the agent. */
+let program: string;
+
+beforeAll(async () => {
+  model = await ModelServer.start();
+  home = new TestHome();
+  program = join(home.makeFolder('programs'), 'claude');
+  symlinkSync(claude, program);
+  app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: {
+      PATH: [dirname(program), dirname(process.execPath), '/usr/bin', '/bin'].join(':'),
+      ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+    },
+  });
+  ({ page } = app);
+  conversation = page.getByRole('region', { name: 'Conversation' });
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await page.getByRole('combobox', { name: 'Agent' }).click();
+  await page.getByRole('option', { name: 'Claude Code' }).click();
+});
+
+afterAll(async () => {
+  await app[Symbol.asyncDispose]();
+  home[Symbol.dispose]();
+  await model[Symbol.asyncDispose]();
+});
+
+/** The agent's process that belongs to this test's home. */
+function pidOf(argument: string): number | undefined {
+  return readdirSync('/proc').map(Number).filter(Boolean).find((pid) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').includes(argument)
+        && readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home.folder}`);
+    } catch {
+      return false;
+    }
+  });
+}
+
+async function say(text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Message' }).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+test('an overloaded service is named, and the turn can be tried again', async () => {
+  model.script({ status: 529, error: 'Overloaded' }, { status: 529, error: 'Overloaded' });
+  await say('Round the totals');
+  await conversation.getByText(/Overloaded.*try again in a moment/).waitFor();
+  model.script({ text: 'They are rounded.' });
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await conversation.getByText('They are rounded.').waitFor();
+});
+
+test('a refused sign-in says what to do', async () => {
+  model.script({ status: 401, error: 'invalid x-api-key' }, { status: 401, error: 'invalid x-api-key' });
+  await say('And the taxes?');
+  await conversation.getByText('Sign in again, then retry this message.').waitFor();
+  await app.screenshot('refused-sign-in');
+});
+
+test('an agent that is killed in the middle of its answer loses no word of it', async () => {
+  model.script({ text: 'The taxes are next, as soon as', hang: true });
+  await say('Go on');
+  await conversation.getByText('The taxes are next, as soon as').waitFor();
+  const running = await waitFor(() => pidOf('--output-format stream-json'));
+  process.kill(running, 'SIGKILL');
+  await page.getByRole('button', { name: 'Try again' }).waitFor();
+  expect(await conversation.getByText('The taxes are next, as soon as').count()).toBe(1);
+  await app.screenshot('killed-agent');
+});
+
+test('an agent that is gone from the machine is named', async () => {
+  rmSync(program);
+  await say('Are you there?');
+  await page.getByText(/Claude Code.*(not installed|not found|could not be found)/i).first().waitFor();
+  await app.screenshot('missing-agent');
+});
