@@ -41,6 +41,7 @@ import { createChatEngine } from './conversation-services.ts';
 import { createHarnessStores, registerHarnessServices, takeUpAddedAgents } from './harness-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { createScopeServices } from './scope-services.ts';
+import { startSecretServices } from './secret-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 
@@ -186,6 +187,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
       recovery.noteWorkLeftBehind();
     },
     async startLateServices() {
+      await startSecretServices({ chatEngine, version: shell.app.version, instances });
       await Promise.all([
         recovery.start(), providerConnection.checkAll(), takeUpAddedAgents(harnessStores, chatEngine),
         scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)),
