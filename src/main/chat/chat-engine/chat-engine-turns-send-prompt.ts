@@ -154,7 +154,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     }
     timer.mark('harnessAccepted');
     timer.finish();
-    turn.startTitle?.();
+    turn.startTitle?.(turn.sessionId);
     return turn.message;
   }
 

@@ -53,7 +53,7 @@ export interface PreparedTurn extends TurnRuntime {
   historyRecap: string;
   totalTokens: number;
   /** Names a new thread by its first message. */
-  startTitle?: () => void;
+  startTitle?: (sessionId: string) => void;
 }
 
 /** Stores the prompt and gathers all that its harness must know. No harness has seen the turn when this returns. */
@@ -104,7 +104,7 @@ export async function prepareTurn(
 }
 
 /** An unnamed thread is called by its first message until a model finds better words. */
-async function titleByFirstMessage(host: ChatEngine, request: DispatchRequest, thread: Thread): Promise<(() => void) | undefined> {
+async function titleByFirstMessage(host: ChatEngine, request: DispatchRequest, thread: Thread): Promise<PreparedTurn['startTitle']> {
   const { projectId, threadId, origin, settings, text, userMessageId = messageId() } = request;
   request.userMessageId = userMessageId;
   if (origin !== 'user' || thread.status !== 'created' || thread.titleSource === 'manual' || isAssistantSetupThread(thread)) return undefined;
@@ -113,7 +113,7 @@ async function titleByFirstMessage(host: ChatEngine, request: DispatchRequest, t
   const title = deriveTitleFromText(text);
   if (title) await host.threadManager.updateThread(projectId, threadId, { title, titleSource: 'auto' });
   if (settings.titleMode === 'deterministic') return undefined;
-  return () => void host.units['threads-title'].autoTitleThread(projectId, threadId, settings.harnessId ?? 'pi', settings, text, userMessageId)
+  return (sessionId) => void host.units['threads-title'].autoTitleThread(projectId, threadId, settings.harnessId ?? 'pi', settings, text, userMessageId, sessionId)
     .catch((error: unknown) => host.log.dev('Automatic title failed:', { threadId }, error));
 }
 
