@@ -3,6 +3,7 @@ import type { ScopeTarget, ScopeWorktreeHealth, WorktreeRegistration } from '../
 import type { ScopeWorktreeProgress } from '../../lib/types/scope-worktree.ts';
 import type { Windows } from '../../shell/index.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import type { AgentProcessService } from '../drivers/agent-process-service.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
 import type { ProjectManager } from '../engines/project-manager.ts';
 import type { ScopeManager } from '../engines/scope-manager.ts';
@@ -22,7 +23,12 @@ export interface ScopeServiceOptions {
   projectManager: ProjectManager;
   scopeManager: ScopeManager;
   /** These need the scopes' folders themselves, and are made after. */
-  later: { readonly threadManager: ThreadManager; readonly projectFilesService: ProjectFilesService; readonly chatEngine: ChatEngine };
+  later: {
+    readonly threadManager: ThreadManager;
+    readonly projectFilesService: ProjectFilesService;
+    readonly chatEngine: ChatEngine;
+    readonly agentProcesses: Pick<AgentProcessService, 'watchProcess'>;
+  };
 }
 
 export interface ScopeServices {
@@ -64,6 +70,7 @@ export function createScopeServices({ windows, projectManager, scopeManager, lat
   const scopeWorktrees = new ScopeWorktreeService(scopeManager, projectManager, {
     scopeThreads,
     activeProcesses: { hasActiveProcessesFor: (...scope) => later.chatEngine.units.processes.hasActiveProcessesInScope(...scope) },
+    watchProcess: (...started) => later.agentProcesses.watchProcess(undefined, ...started),
     onBoardChanged: (target) => void followRoot(target).catch((error: unknown) => Logger.error('Threads could not follow their scope to its folder:', error)),
   });
   const scopeRoots = scopeRootProvider(new ScopeRootResolver(projectManager, scopeManager, scopeWorktrees));

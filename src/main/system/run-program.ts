@@ -17,6 +17,8 @@ export interface RunProgramOptions {
   /** The most that is kept of each output; a program that writes more is stopped. */
   maxBytes: number;
   signal?: AbortSignal;
+  /** Hears the id of the process as soon as it has one. */
+  onStart?: (pid: number) => void;
 }
 
 export interface ProgramResult {
@@ -74,6 +76,7 @@ function start(program: string, args: readonly string[], options: RunProgramOpti
     settle(null, null, error instanceof Error ? error : new Error(String(error)));
     return;
   }
+  if (child.pid !== undefined) options.onStart?.(child.pid);
   options.signal?.addEventListener('abort', cancel, { once: true });
   child.on('error', (error) => {
     if (child?.pid !== undefined) return;

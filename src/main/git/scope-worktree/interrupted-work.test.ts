@@ -1,10 +1,12 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ScopeTarget } from '../../../lib/types/scope.ts';
 import type { ScopeWorktreeCreateInput } from '../../../lib/types/scope-worktree.ts';
-import { worktreeFixture } from './worktree-fixture.ts';
+import { GIT_TEST_TIMEOUT, worktreeFixture } from './worktree-fixture.ts';
+
+vi.setConfig(GIT_TEST_TIMEOUT);
 
 const INPUT: ScopeWorktreeCreateInput = { title: 'Killed', runSetup: false, environmentMode: 'copy' };
 const module = (path: string) => JSON.stringify(new URL(path, import.meta.url).href);

@@ -15,9 +15,13 @@ export interface ProcessRunResult {
 }
 
 /** Runs a program to its end; rejects only when it can't be started. */
-export async function runExecutable(command: string, args: readonly string[], cwd: string, timeoutMs: number): Promise<ProcessRunResult> {
+export async function runExecutable(
+  command: string, args: readonly string[], cwd: string, timeoutMs: number, onStart?: (pid: number) => void,
+): Promise<ProcessRunResult> {
   const env = await buildProcessEnvironmentAsync();
-  const { end, code, stdout, stderr, error } = await runProgram(command, args, { cwd, env, timeoutMs, maxBytes: 2 * MAX_SETUP_OUTPUT_CHARS });
+  const { end, code, stdout, stderr, error } = await runProgram(command, args, {
+    cwd, env, timeoutMs, maxBytes: 2 * MAX_SETUP_OUTPUT_CHARS, ...(onStart && { onStart }),
+  });
   if (end === 'failed') {
     // The system reports a missing folder as a missing program.
     if (!await pathIsAccessible(cwd)) throw new Error(`The folder ${cwd} does not exist`, { cause: error });

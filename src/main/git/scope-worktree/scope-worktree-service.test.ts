@@ -1,8 +1,10 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { parseWorktreePorcelain } from './worktree-git.ts';
-import { recorder, worktreeFixture } from './worktree-fixture.ts';
+import { GIT_TEST_TIMEOUT, recorder, worktreeFixture } from './worktree-fixture.ts';
+
+vi.setConfig(GIT_TEST_TIMEOUT);
 
 const node = (source: string) => ({ executable: process.execPath, args: ['-e', source] });
 const append = (text: string) => node(`require('fs').appendFileSync('setup.log', '${text}')`);

@@ -23,6 +23,7 @@ export interface ScopeWorktreeOptions {
   activeProcesses?: ActiveProcesses;
   /** Without it no thread is counted, moved or deleted. */
   scopeThreads?: ScopeThreads;
+  watchProcess?: WorktreeHost['watchProcess'];
   /** After each change that the service makes to a board. */
   onBoardChanged?: (target: ScopeTarget) => void;
 }
@@ -38,13 +39,14 @@ export class ScopeWorktreeService {
   readonly #lifecycle: WorktreeLifecycle;
   readonly #merge: WorktreeMerge;
 
-  constructor(scopes: ScopeManager, projects: WorktreeProjects, { activeProcesses, scopeThreads, onBoardChanged }: ScopeWorktreeOptions = {}) {
+  constructor(scopes: ScopeManager, projects: WorktreeProjects, { activeProcesses, scopeThreads, watchProcess, onBoardChanged }: ScopeWorktreeOptions = {}) {
     const changed = <Result>(projectId: string, scopeBucketId: string, result: Result): Result => {
       onBoardChanged?.({ projectId, scopeBucketId });
       return result;
     };
     this.#host = {
       projects,
+      ...(watchProcess && { watchProcess }),
       scopes: {
         getBoard: (projectId) => scopes.getBoard(projectId),
         getBoardSnapshot: (projectId) => scopes.getBoardSnapshot(projectId),
@@ -115,7 +117,7 @@ export class ScopeWorktreeService {
     projectId: string, worktreePath: string, descriptor: WorktreeScopeRoot, commands: readonly SetupCommandSpec[], progress?: WorktreeProgress,
     resume?: { startIndex: number },
   ): Promise<void> {
-    return runEnvironmentAndSetup(this.#host.scopes, this.#host.projects, projectId, worktreePath, descriptor, commands, progress, resume);
+    return runEnvironmentAndSetup(this.#host, projectId, worktreePath, descriptor, commands, progress, resume);
   }
 
   listWorktrees(repoPath: string): Promise<WorktreeRegistration[]> {

@@ -73,7 +73,7 @@ export async function adoptWorktree(
     };
     progress?.({ stage: 'persisting-association' });
     host.scopes.attachManagedRoot(projectId, scopeBucketId, descriptor);
-    if (runsSetup) await runEnvironmentAndSetup(host.scopes, host.projects, projectId, path, descriptor, setupCommands, progress);
+    if (runsSetup) await runEnvironmentAndSetup(host, projectId, path, descriptor, setupCommands, progress);
     else await propagateEnvironment(host.projects, projectId, path, environmentMode, progress);
     progress?.({ stage: 'done' });
     return descriptor;

@@ -47,7 +47,7 @@ export async function createManagedWorktree(
     };
     progress?.({ stage: 'persisting-association' });
     host.scopes.attachManagedRoot(projectId, scopeBucketId, descriptor);
-    if (setupCommands) await runEnvironmentAndSetup(host.scopes, host.projects, projectId, path, descriptor, setupCommands, progress);
+    if (setupCommands) await runEnvironmentAndSetup(host, projectId, path, descriptor, setupCommands, progress);
     else await propagateEnvironment(host.projects, projectId, path, environmentMode, progress);
     progress?.({ stage: 'done' });
     return descriptor;

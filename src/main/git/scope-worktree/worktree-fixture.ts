@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Project } from '../../../lib/types/project.ts';
@@ -14,30 +14,49 @@ export const PROJECT: Project = {
   id: 'p', name: 'P', path: '', source: 'local', providerId: '', workflowId: 'default', threadLimit: 70, changeTrackingMode: 'git', createdAt: 1, updatedAt: 1,
 };
 
-/** For tests: a repository with two commits, and a bare one as its remote, which holds a pull request's head. */
-export async function worktreeFixture(options: ScopeWorktreeOptions = {}) {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'worktrees-')));
+/** Tests run many gits, and each may take its time on a busy machine. */
+export const GIT_TEST_TIMEOUT = { testTimeout: 90_000 };
+
+function git(cwd: string, ...args: string[]): string {
+  return execFileSync('git', args, { cwd, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }).trim();
+}
+
+function commit(cwd: string, file: string, text: string): string {
+  writeFileSync(join(cwd, file), text);
+  git(cwd, 'add', '--', file);
+  git(cwd, 'commit', '-qm', `${file}: ${text}`);
+  return git(cwd, 'rev-parse', 'HEAD');
+}
+
+/** Made once, and copied for each test. */
+let template: { folder: string; pullRequestHead: string } | undefined;
+
+function makeTemplate(): { folder: string; pullRequestHead: string } {
+  const folder = mkdtempSync(join(tmpdir(), 'worktrees-template-'));
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
   const repo = join(folder, 'repo');
-  process.env['RERORUV_CONFIG_ROOT'] = join(folder, 'config');
-  mkdirSync(repo);
-  const git = (cwd: string, ...args: string[]): string => execFileSync('git', args, { cwd, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }).trim();
-  const commit = (cwd: string, file: string, text: string): string => {
-    writeFileSync(join(cwd, file), text);
-    git(cwd, 'add', '--', file);
-    git(cwd, 'commit', '-qm', `${file}: ${text}`);
-    return git(cwd, 'rev-parse', 'HEAD');
-  };
-  git(repo, 'init', '-qb', 'main');
+  git(folder, 'init', '-qb', 'main', 'repo');
   git(repo, 'config', 'user.name', 'Test');
   git(repo, 'config', 'user.email', 'test@example.invalid');
   commit(repo, 'a.txt', 'one');
   git(repo, 'checkout', '-qb', 'contribution');
   const pullRequestHead = commit(repo, 'pr.txt', 'from a fork');
   git(folder, 'init', '-q', '--bare', 'remote.git');
-  git(repo, 'remote', 'add', 'origin', join(folder, 'remote.git'));
+  git(repo, 'remote', 'add', 'origin', '../remote.git');
   git(repo, 'push', '-q', 'origin', 'main', 'contribution:refs/pull/7/head');
   git(repo, 'checkout', '-q', 'main');
   git(repo, 'branch', '-qD', 'contribution');
+  return { folder, pullRequestHead };
+}
+
+/** For tests: a repository with a commit, and a bare one as its remote, which holds a pull request's head. */
+export async function worktreeFixture(options: ScopeWorktreeOptions = {}) {
+  template ??= makeTemplate();
+  const { pullRequestHead } = template;
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'worktrees-')));
+  const repo = join(folder, 'repo');
+  process.env['RERORUV_CONFIG_ROOT'] = join(folder, 'config');
+  cpSync(template.folder, folder, { recursive: true });
 
   const databasePath = join(folder, 'boards.db');
   const database = new Database(databasePath, { logger: { dev: () => {}, info: () => {}, error: () => {} } });
@@ -53,7 +72,7 @@ export async function worktreeFixture(options: ScopeWorktreeOptions = {}) {
     return { target, root, path: join(folder, 'config/projects/p/scope', root.directoryName) };
   };
   return {
-    folder, repo, git, commit, pullRequestHead, databasePath, scopes, project, projects, service, newScope, create,
+    folder, repo, git, commit, pullRequestHead, database, databasePath, scopes, project, projects, service, newScope, create,
     scopeFolder: join(folder, 'config/projects/p/scope'),
     rootOf: ({ scopeBucketId }: ScopeTarget) => scopes.getBoard('p').buckets.find(({ id }) => id === scopeBucketId)?.root,
     async [Symbol.asyncDispose]() {

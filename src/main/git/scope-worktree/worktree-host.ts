@@ -15,6 +15,8 @@ export interface WorktreeProjects {
 export interface WorktreeHost {
   scopes: WorktreeBoards;
   projects: WorktreeProjects;
+  /** Setup commands may run for long: whoever is told ends them with the app, or after its crash. */
+  watchProcess?: (pid: number, command: string, cwd: string) => void;
 }
 
 export interface ManagedWorktree {

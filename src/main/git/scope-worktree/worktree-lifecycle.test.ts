@@ -1,7 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
-import { worktreeFixture } from './worktree-fixture.ts';
+import { expect, test, vi } from 'vitest';
+import { GIT_TEST_TIMEOUT, worktreeFixture } from './worktree-fixture.ts';
+
+vi.setConfig(GIT_TEST_TIMEOUT);
 
 const STALE = 'Confirmation token is stale; run preflight again';
 

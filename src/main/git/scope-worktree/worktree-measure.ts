@@ -31,13 +31,14 @@ export async function readDirtyFiles(folder: string): Promise<string[]> {
 }
 
 export async function measureWork(worktreePath: string, branch: string, repoPath: string | undefined): Promise<WorkMeasurement> {
-  const checkout = repoPath !== undefined && await pathIsAccessible(worktreePath) ? await measureCheckout(worktreePath) : undefined;
-  const dirtyFiles = checkout?.dirtyFiles ?? [];
-  const unpushedCommits = await countUnpushedCommits(repoPath ?? worktreePath, branch).catch((error: unknown) => {
-    if (checkout) dirtyFiles.push(`commits that are not pushed could not be counted (${messageOf(error)})`);
-    return 0;
-  });
-  return { dirtyFiles, unpushedCommits, stamps: checkout?.stamps ?? new Map() };
+  const isThere = repoPath !== undefined && await pathIsAccessible(worktreePath);
+  const [{ dirtyFiles, stamps }, unpushed] = await Promise.all([
+    isThere ? measureCheckout(worktreePath) : { dirtyFiles: [], stamps: new Map<string, string>() },
+    countUnpushedCommits(repoPath ?? worktreePath, branch).catch((error: unknown) => messageOf(error)),
+  ]);
+  if (typeof unpushed === 'number') return { dirtyFiles, unpushedCommits: unpushed, stamps };
+  const problem = isThere ? [`commits that are not pushed could not be counted (${unpushed})`] : [];
+  return { dirtyFiles: [...dirtyFiles, ...problem], unpushedCommits: 0, stamps };
 }
 
 /** Whether something is there now that the earlier measurement did not show. */
@@ -51,17 +52,20 @@ export function holdsMoreChanges(now: WorkMeasurement, earlier: WorkMeasurement)
 
 async function measureCheckout(worktreePath: string): Promise<Pick<WorkMeasurement, 'dirtyFiles' | 'stamps'>> {
   try {
-    const dirtyFiles = dirtyFilesOf(await readStatus(worktreePath, CHECKOUT_OF_ITS_OWN));
     // The short form names a new folder once, whatever is added to it.
-    const every = await readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--untracked-files=all');
+    const [shown, every, loose] = await Promise.all([
+      readStatus(worktreePath, CHECKOUT_OF_ITS_OWN),
+      readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--untracked-files=all'),
+      runGit([...CHECKOUT_OF_ITS_OWN, 'rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes', '--tags'], { cwd: worktreePath }),
+    ]);
+    const dirtyFiles = dirtyFilesOf(shown);
     const stamps = new Map<string, string>(await Promise.all(every.map(async ({ code, path }) => {
       const file = await lstat(join(worktreePath, path)).catch(() => undefined);
       return [path, `${code} ${file?.size} ${file?.mtimeMs}`] as const;
     })));
-    const head = await runGit(['rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes', '--tags'], { cwd: worktreePath });
-    if (head.trim() !== '0') {
-      dirtyFiles.push(`commits on no branch: ${head.trim()}`);
-      stamps.set('HEAD', head.trim());
+    if (loose.trim() !== '0') {
+      dirtyFiles.push(`commits on no branch: ${loose.trim()}`);
+      stamps.set('HEAD', loose.trim());
     }
     return { dirtyFiles, stamps };
   } catch (error) {

@@ -21,8 +21,7 @@ export async function deriveNames(
   host: WorktreeHost, projectId: string, repoPath: string, title: string, progress?: WorktreeProgress, prefix: string = WORKTREE_BRANCH_PREFIX,
 ): Promise<WorktreeNames> {
   progress?.({ stage: 'naming' });
-  const heads = new Set((await listWorktrees(repoPath)).map(({ head }) => head));
-  const directoryName = await freeDirectoryName(host, projectId, repoPath, slugOf(title) || 'scope', (name) => heads.has(refOf(prefix + name)));
+  const directoryName = await freeDirectoryName(host, projectId, repoPath, slugOf(title) || 'scope', prefix);
   return { directoryName, branch: prefix + directoryName, path: getScopeRootPath(projectId, directoryName) };
 }
 
@@ -33,15 +32,18 @@ export function deriveDirectoryNameForBranch(host: WorktreeHost, projectId: stri
 
 /** The name itself, or with -2, -3 and so on. A folder that exists is never free: its files may be somebody's work. */
 async function freeDirectoryName(
-  host: WorktreeHost, projectId: string, repoPath: string, base: string, isBranchTaken: (name: string) => boolean = () => false,
+  host: WorktreeHost, projectId: string, repoPath: string, base: string, branchPrefix?: string,
 ): Promise<string> {
   const owned = new Set(managedWorktrees(host, projectId).map(({ descriptor }) => descriptor.directoryName));
-  const registered = new Set((await listWorktrees(repoPath)).map(({ path }) => path));
+  const worktrees = await listWorktrees(repoPath);
+  const isRegistered = (name: string, path: string): boolean => worktrees.some((entry) => (
+    entry.path === path || (branchPrefix !== undefined && entry.head === refOf(branchPrefix + name))
+  ));
   for (let count = 1; ; count += 1) {
     const suffix = count === 1 ? '' : `-${count}`;
     const name = base.slice(0, MAX_NAME_LENGTH - suffix.length) + suffix;
     const path = getScopeRootPath(projectId, name);
-    if (owned.has(name) || registered.has(path) || isBranchTaken(name)) continue;
+    if (owned.has(name) || isRegistered(name, path)) continue;
     if (!await exists(path) && !await isNamePending(projectId, name)) return name;
   }
 }

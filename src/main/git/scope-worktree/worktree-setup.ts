@@ -9,7 +9,7 @@ import { replaceFile } from '../../util/replace-file.ts';
 import { runExecutable } from './run-executable.ts';
 import { messageOf, runGit } from './worktree-git.ts';
 import { localProjectPath, managedWorktrees } from './worktree-host.ts';
-import type { WorktreeBoards, WorktreeProjects } from './worktree-host.ts';
+import type { WorktreeBoards, WorktreeHost, WorktreeProjects } from './worktree-host.ts';
 
 /** Installing the packages of a large project on a slow line. */
 const SETUP_COMMAND_TIMEOUT_MS = 30 * 60_000;
@@ -66,7 +66,7 @@ export async function resolveSetupExecutable({ executable }: SetupCommandSpec): 
  * what it has left, so that a later one can go on from there.
  */
 export async function runEnvironmentAndSetup(
-  scopes: WorktreeBoards, projects: WorktreeProjects, projectId: string, worktreePath: string, descriptor: WorktreeScopeRoot,
+  { scopes, projects, watchProcess }: WorktreeHost, projectId: string, worktreePath: string, descriptor: WorktreeScopeRoot,
   commands: readonly SetupCommandSpec[], progress?: WorktreeProgress, resume?: { startIndex: number },
 ): Promise<void> {
   await propagateEnvironment(projects, projectId, worktreePath, descriptor.environmentMode, progress);
@@ -90,7 +90,8 @@ export async function runEnvironmentAndSetup(
     records.push(record);
     progress?.({ stage: 'setup', detail: String(index + 1) });
     try {
-      const { exitCode } = await runExecutable(await resolveSetupExecutable({ executable, args }), args, worktreePath, SETUP_COMMAND_TIMEOUT_MS);
+      const program = await resolveSetupExecutable({ executable, args });
+      const { exitCode } = await runExecutable(program, args, worktreePath, SETUP_COMMAND_TIMEOUT_MS, (pid) => watchProcess?.(pid, program, worktreePath));
       Object.assign(record, { exitCode, finishedAt: Date.now(), state: exitCode === 0 ? 'succeeded' : 'failed' });
     } catch (error) {
       Object.assign(record, { finishedAt: Date.now(), state: 'interrupted' });
