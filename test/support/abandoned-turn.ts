@@ -1,9 +1,11 @@
-import { ClaudeHome } from './claude-home.ts';
+import { PROGRAMS } from '../harness-conformance-programs.ts';
 
 /** Starts a turn that never ends and says so, for a test that kills this process in the middle of it. */
-const [modelUrl = ''] = process.argv.slice(2);
-const home = new ClaudeHome(modelUrl);
-const claude = home.startDriver();
-const sessionId = await claude.driver.createSession(home.project, 'Abandoned');
-await claude.send(sessionId, 'Go on');
-process.stdout.write(`${JSON.stringify({ sessionId, folder: home.folder })}\n`);
+const [programName, modelUrl = ''] = process.argv.slice(2);
+const program = PROGRAMS.find(({ name }) => name === programName);
+if (!program) throw new Error(`No program is called ${programName}`);
+const home = program.open(modelUrl);
+const agent = home.startDriver();
+const sessionId = await agent.driver.createSession(home.project, 'Abandoned');
+await agent.send(sessionId, 'Go on');
+process.stdout.write(`${JSON.stringify({ pids: agent.pids, folder: home.folder })}\n`);

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import type { EstimateModelCost } from '../../src/main/drivers/cli-session.ts';
 import { CodexDriver, type CodexProviders, type CodexSecrets } from '../../src/main/drivers/codex-driver/codex-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
@@ -15,31 +16,40 @@ export class CodexHome {
 
   constructor(modelUrl: string) {
     const home = join(this.folder, 'home');
-    for (const folder of [this.project, home, join(home, '.codex')]) mkdirSync(folder);
-    this.environment = { HOME: home, CODEX_HOME: join(home, '.codex'), PATH: [programs, process.env['PATH']].join(delimiter), MODEL_KEY: 'token' };
-    this.configure(`
-model_provider = "scripted"
-[model_providers.scripted]
-name = "Scripted"
-base_url = "${modelUrl}/v1"
-wire_api = "responses"
-env_key = "MODEL_KEY"
-stream_max_retries = 1
-`);
-  }
-
-  /** Replaces the user's settings; nobody is called at the start. */
-  configure(settings: string): void {
-    writeFileSync(join(this.folder, 'home/.codex/config.toml'), `${settings}\n[features]\nplugins = false\n[analytics]\nenabled = false\n`);
+    for (const folder of [this.project, home]) mkdirSync(folder);
+    this.environment = { HOME: home, PATH: [programs, process.env['PATH']].join(delimiter), MODEL_KEY: 'token' };
+    this.#configure('.codex', [
+      'model_provider = "scripted"', '[model_providers.scripted]', 'name = "Scripted"', `base_url = "${modelUrl}/v1"`, 'wire_api = "responses"',
+      'env_key = "MODEL_KEY"', 'stream_max_retries = 1',
+    ]);
+    this.#configure('signed-out', []);
   }
 
   startDriver(environment: Record<string, string> = {}, providers?: CodexProviders, secrets?: CodexSecrets): DriverUnderTest<CodexDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
-    const driver = new CodexDriver(storage, providers, secrets, { ...this.environment, ...environment });
+    const driver = new CodexDriver(storage, providers, secrets, { ...this.environment, CODEX_HOME: join(this.folder, 'home/.codex'), ...environment }, { estimateCost });
     return new DriverUnderTest(driver, this.project, { harnessId: 'codex', modelId: 'gpt-5.5', permissionLevel: 'auto_review' });
+  }
+
+  /** With OpenAI's own service, which wants an account. */
+  startSignedOutDriver(): DriverUnderTest<CodexDriver> {
+    return this.startDriver({ CODEX_HOME: join(this.folder, 'home/signed-out') });
+  }
+
+  /** The user's settings; nobody is called at the start. */
+  #configure(folder: string, settings: readonly string[]): void {
+    const home = join(this.folder, 'home', folder);
+    mkdirSync(home);
+    writeFileSync(join(home, 'config.toml'), [...settings, '[features]', 'plugins = false', '[analytics]', 'enabled = false', ''].join('\n'));
   }
 
   [Symbol.dispose](): void {
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   }
 }
+
+/** A dollar for a thousand tokens. */
+const estimateCost: EstimateModelCost = (_model, _provider, tokens) => (tokens
+  ? { costUsd: tokens.total / 1000, entryId: 'test', rates: NO_RATES, window: null, priceVersion: null }
+  : null);
+const NO_RATES = { inputUsdPer1M: 0, outputUsdPer1M: 0, cacheReadUsdPer1M: 0, cacheWriteUsdPer1M: 0, reasoningUsdPer1M: 0 };

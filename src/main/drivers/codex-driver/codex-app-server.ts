@@ -40,6 +40,8 @@ export interface ActiveAppServerTurn {
   countedTotal?: number;
   /** Codex waits to try a request again. */
   isWaiting?: boolean;
+  /** Somebody stopped it. */
+  interrupted?: boolean;
   /** Codex has reported the end; the driver has not settled the turn yet. */
   completionReceived: boolean;
   finished: boolean;

@@ -222,7 +222,7 @@ export class CodexDriverRuntime {
     const sessionId = session.id;
     if (error === undefined) appServerRecoveriesBySessionId.delete(sessionId);
     if (active.finished) return;
-    units.driver.applyCodexResult(active, { events: openPartEvents(active) });
+    units.driver.applyCodexResult(active, { events: openPartEvents(active, active.interrupted === true || error !== undefined ? 'aborted' : 'completed') });
     this.#landPendingUsage(active, error);
     this.#reportSessionCost(active);
     active.finished = true;

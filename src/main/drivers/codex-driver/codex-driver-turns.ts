@@ -1,11 +1,12 @@
-import type { UnknownRecord } from '../../../lib/validation.ts';
-import { recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { normalizeAppServerItem } from '../codex/codex-prompts.ts';
 import { parseItem } from '../codex/codex-stream-fold.ts';
 import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { messageOf } from './codex-driver-runtime.ts';
+import { turnMessages } from './codex-turn-messages.ts';
 
 /** Which turns run on app servers, and how they are stopped. */
 export class CodexDriverTurns {
@@ -27,6 +28,7 @@ export class CodexDriverTurns {
     const active = this.#driver.activeTurns.get(sessionId);
     if (active?.turnId === undefined) return;
     const { runtime } = this.#driver.units;
+    active.interrupted = true;
     try {
       await runtime.appServerRequest(active.host, 'turn/interrupt', { threadId: active.nativeThreadId, turnId: active.turnId });
     } catch (error) {
@@ -35,6 +37,7 @@ export class CodexDriverTurns {
       await runtime.finishAppServerTurn(active, messageOf(error, 'Codex turn could not be interrupted'));
       throw error;
     }
+    await this.#stopCommands(active).catch((error: unknown) => this.#base.log.dev('Codex commands of a stopped turn could not be ended:', error));
     await runtime.finishAppServerTurn(active);
   }
 
@@ -59,6 +62,16 @@ export class CodexDriverTurns {
     if (!binding || item?.['type'] !== 'contextCompaction') return;
     this.#reportCompaction(binding.projectPath, binding.sessionId, item, method === 'item/completed')
       .catch((error: unknown) => this.#base.log.dev('Codex between-turn compaction report failed:', error));
+  }
+
+  /** Codex lets commands outlive their turn, as it must for a server the agent started earlier. */
+  async #stopCommands(active: ActiveAppServerTurn): Promise<void> {
+    const { host, nativeThreadId: threadId, session } = active;
+    const { runtime } = this.#driver.units;
+    const ofTurn = new Set(turnMessages(active).map(({ id }) => id));
+    const answer = await runtime.appServerRequest(host, 'thread/backgroundTerminals/list', { threadId });
+    const running = (listOf(answer, 'data') ?? []).filter(isRecord).filter((terminal) => ofTurn.has(`${session.id}:${textOf(terminal, 'itemId') ?? ''}`));
+    await Promise.all(running.map(({ processId }) => runtime.appServerRequest(host, 'thread/backgroundTerminals/terminate', { threadId, processId })));
   }
 
   async #reportCompaction(projectPath: string, sessionId: string, item: UnknownRecord, completed: boolean): Promise<void> {

@@ -1,5 +1,5 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage, AgentPart } from '../../../lib/types/agent-message.ts';
+import type { ActivityStatus, AgentMessage, AgentPart } from '../../../lib/types/agent-message.ts';
 import type { ActiveAppServerTurn } from './codex-app-server.ts';
 
 /** What the session gained since the turn began. */
@@ -7,17 +7,20 @@ export function turnMessages({ session, messageOffset }: ActiveAppServerTurn): A
   return session.messages.slice(messageOffset);
 }
 
-/** Codex says no more of the calls that an interrupt or its death ended; they must not look as if they ran for ever. */
-export function openPartEvents(active: ActiveAppServerTurn): AgentEvent[] {
+/**
+ * Closes the calls that the turn leaves open. Codex says no more of those that were interrupted, nor of commands that go on
+ * in the background, and neither must look as if the turn still waited for it.
+ */
+export function openPartEvents(active: ActiveAppServerTurn, status: ActivityStatus): AgentEvent[] {
   const sessionId = active.session.id;
   return turnMessages(active).flatMap(({ parts }) => parts.flatMap((part): AgentEvent[] => {
-    const settled = settledPart(part);
+    const settled = settledPart(part, status);
     return settled ? [{ type: 'message.part.updated', sessionId, part: settled }] : [];
   }));
 }
 
-function settledPart(part: AgentPart): AgentPart | undefined {
-  if (part.type === 'tool' && part.state.status === 'running') return { ...part, state: { ...part.state, status: 'aborted' } };
-  if (part.type === 'subagent' && part.activity.status === 'running') return { ...part, activity: { ...part.activity, status: 'aborted' } };
+function settledPart(part: AgentPart, status: ActivityStatus): AgentPart | undefined {
+  if (part.type === 'tool' && part.state.status === 'running') return { ...part, state: { ...part.state, status } };
+  if (part.type === 'subagent' && part.activity.status === 'running') return { ...part, activity: { ...part.activity, status } };
   return undefined;
 }

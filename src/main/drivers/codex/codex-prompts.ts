@@ -155,9 +155,10 @@ export async function codexAuxiliaryConfig(projectPath: string): Promise<Record<
   } finally {
     await rm(temporary, { force: true });
   }
+  // Codex does not start with a setting it does not know, so older ones are left out.
   return {
     model_instructions_file: path, project_doc_max_bytes: 0, 'skills.max_context_tokens': 1, 'features.shell_tool': false, web_search: 'disabled',
-    'tools.view_image': false,
+    'features.view_image': false,
   };
 }
 

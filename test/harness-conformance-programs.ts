@@ -1,0 +1,123 @@
+import type { AgentDriver } from '../src/lib/types/driver.ts';
+import { ClaudeHome } from './support/claude-home.ts';
+import { CodexHome } from './support/codex-home.ts';
+import type { DriverUnderTest } from './support/driver-under-test.ts';
+import type { ModelStep } from './support/model-server.ts';
+
+/** A program that every test of the suite drives. */
+export interface HarnessProgram {
+  name: string;
+  /** A user's home on a machine where the program asks the model at this address. */
+  open(modelUrl: string): ProgramHome;
+  /** The provider and model of ordinary turns. */
+  settings: { providerId: string; modelId: string };
+  /** The name of a model of a provider that the user added. */
+  modelOf(providerId: string, modelId: string): string;
+  /** How the model calls the program's tools. */
+  calls: {
+    /** Its answer where a form is asked for. */
+    answerAs(value: Record<string, unknown>): ModelStep;
+    /** The file is named by its full path. */
+    write(path: string, text: string): ModelStep;
+    ask(question: string, options: string[]): ModelStep;
+    /** A tool of a server that the app named. */
+    ofServer(server: string, tool: string, input: Record<string, unknown>): ModelStep;
+  };
+  differs: Differences;
+}
+
+export interface ProgramHome {
+  readonly folder: string;
+  readonly project: string;
+  startDriver(): DriverUnderTest<AgentDriver>;
+  /** The user has added a provider with this address. */
+  startWithProvider?(provider: AddedProvider): DriverUnderTest<AgentDriver>;
+  /** Nobody has signed in there. */
+  startSignedOut(): DriverUnderTest<AgentDriver>;
+  [Symbol.dispose](): void;
+}
+
+interface AddedProvider {
+  id: string;
+  url: string;
+  key: string;
+}
+
+/** All in which the programs are not alike. */
+interface Differences {
+  /** Where thinking is found: a provider may hand out no more than a summary. */
+  thinking: 'text' | 'summary';
+  /** What its shell and its way to write files are called in a request for permission. */
+  shell: string;
+  writing: string;
+  /** What becomes of the system prompt of earlier turns when it changes. */
+  formerSystemPrompt: 'forgotten' | 'overruled';
+  /** How full the model's memory counts as after a request of 100 tokens and an answer of 20. */
+  contextUsed: number;
+  /** What a turn ends with when somebody kills the program. */
+  death: { error: string; issue?: object };
+  /** How the summary of a compacted conversation is found. */
+  compaction: 'shown' | 'kept';
+}
+
+export const PROGRAMS: readonly HarnessProgram[] = [
+  {
+    name: 'Claude Code',
+    open(modelUrl) {
+      const home = new ClaudeHome(modelUrl);
+      return Object.assign(home, {
+        startSignedOut: () => home.startDriver({ ANTHROPIC_AUTH_TOKEN: '' }),
+        startWithProvider: (added: AddedProvider) => home.startDriver({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:9' }, ...addedProvider('claude-code', added)),
+      });
+    },
+    settings: { providerId: 'anthropic', modelId: 'claude-sonnet-4-5' },
+    modelOf: (_providerId, modelId) => modelId,
+    calls: {
+      answerAs: (value) => ({ tool: 'StructuredOutput', input: value }),
+      write: (path, text) => ({ tool: 'Write', input: { file_path: path, content: text } }),
+      ask: (question, options) => ({
+        tool: 'AskUserQuestion',
+        input: { questions: [{ question, header: 'Choice', multiSelect: true, options: options.map((label) => ({ label, description: label })) }] },
+      }),
+      ofServer: (server, tool, input) => ({ tool: `mcp__${server}__${tool}`, input }),
+    },
+    differs: {
+      thinking: 'text', shell: 'Bash', writing: 'Write', formerSystemPrompt: 'forgotten', contextUsed: 120,
+      death: { error: 'Harness process was ended by SIGKILL' }, compaction: 'shown',
+    },
+  },
+  {
+    name: 'Codex',
+    open(modelUrl) {
+      const home = new CodexHome(modelUrl);
+      return Object.assign(home, {
+        startSignedOut: () => home.startSignedOutDriver(),
+        startWithProvider: (added: AddedProvider) => home.startDriver({}, ...addedProvider('codex', added)),
+      });
+    },
+    settings: { providerId: 'openai', modelId: 'gpt-5.5' },
+    modelOf: (providerId, modelId) => `${providerId}/${modelId}`,
+    calls: {
+      answerAs: (value) => ({ text: JSON.stringify(value) }),
+      write: (path, text) => ({ run: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+${text}\n*** End Patch\nEOF` }),
+      ask: (question, options) => ({
+        tool: 'tdl_ask_user',
+        input: { questions: [{ question, header: 'Choice', multiple: true, options: options.map((label) => ({ label, description: label })) }] },
+      }),
+      ofServer: (server, tool, input) => ({ tool: `mcp__${server}/${tool}`, input }),
+    },
+    differs: {
+      thinking: 'summary', shell: 'command', writing: 'edit', formerSystemPrompt: 'overruled', contextUsed: 100,
+      death: { error: 'Codex app-server exited (SIGKILL)', issue: { kind: 'provider_unavailable' } }, compaction: 'kept',
+    },
+  },
+];
+
+/** The app's list of the user's providers, with one in it, and its vault. */
+function addedProvider(harnessId: string, { id, url, key }: AddedProvider) {
+  const provider = {
+    id, name: 'Mine', harnessId, enabled: true, baseURL: url, apiKeyRef: 'reference', apiKeyEnvVar: 'MINE_KEY', models: [{ id: 'model-x', contextWindow: 1000 }],
+  };
+  const providers = { listEnabled: () => [provider], getProvider: (_harness: string, asked: string) => (asked === id ? provider : undefined) };
+  return [providers, { resolve: async () => key }] as const;
+}

@@ -1,0 +1,301 @@
+import { spawn } from 'node:child_process';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { AgentEvent } from '../src/lib/types/agent-event.ts';
+import type { AgentDriver } from '../src/lib/types/driver.ts';
+import type { Utility } from '../src/lib/types/utility.ts';
+import { PROGRAMS, type ProgramHome } from './harness-conformance-programs.ts';
+import { waitFor } from './running-app.ts';
+import type { DriverUnderTest } from './support/driver-under-test.ts';
+import { ModelServer } from './support/model-server.ts';
+
+describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differs }) => {
+  let model: ModelServer;
+  let home: ProgramHome;
+  let agent: DriverUnderTest<AgentDriver>;
+  let session: string;
+
+  beforeAll(async () => {
+    model = await ModelServer.start();
+    home = open(model.url);
+    agent = home.startDriver();
+  });
+
+  afterAll(async () => {
+    agent[Symbol.dispose]();
+    await model[Symbol.asyncDispose]();
+    home[Symbol.dispose]();
+  });
+
+  beforeEach(async () => {
+    session = await agent.driver.createSession(home.project, 'Test');
+  });
+
+  const pathOf = (name: string) => join(home.project, name);
+  const endsOf = (events: readonly AgentEvent[]) => events.map(({ type }) => type).filter((type) => type === 'session.idle' || type === 'session.error');
+  const toolParts = async () => (await agent.driver.loadMessages(home.project, session)).flatMap(({ parts }) => parts.filter((part) => part.type === 'tool'));
+  const allow = async () => {
+    const { permission } = await agent.next('permission.asked');
+    await agent.driver.replyPermission(home.project, permission.id, 'once', undefined, session);
+    return permission;
+  };
+
+  test('streams thinking and text, and reports what it used and cost', async () => {
+    model.script({ reasoning: 'Let me think about it', text: 'Hello there, my friend' });
+    expect(await agent.ask(session, 'Hello')).toBe('Hello there, my friend');
+    expect(agent.events.flatMap((event) => (event.type === 'message.part.delta' ? [event.delta] : [])))
+      .toEqual(['Let me think', ' about it', 'Hello there,', ' my friend']);
+    const messages = await agent.driver.loadMessages(home.project, session);
+    const answer = messages.at(-1);
+    expect(messages[0]).toMatchObject({ role: 'user', parts: [{ text: 'Hello' }] });
+    expect(messages.flatMap(({ parts }) => parts).find(({ type }) => type === 'reasoning')).toMatchObject({ [differs.thinking]: 'Let me think about it' });
+    expect(answer).toMatchObject({
+      role: 'assistant', tokens: { input: 100, output: 20, total: 120 }, normalizedUsage: { uncachedInput: 100, output: 20 }, contextUsed: differs.contextUsed,
+      contextWindow: expect.any(Number), cost: expect.any(Number), completedAt: expect.any(Number),
+    });
+    expect(endsOf(agent.events)).toEqual(['session.idle']);
+  });
+
+  test('runs a command when the user allows it, and hears why not', async () => {
+    model.script({ text: 'Let me make it', run: 'touch made' }, { text: 'Made' }, { run: 'touch refused' }, { text: 'As you wish' });
+    await agent.send(session, 'Make a file');
+    await agent.next('permission.asked');
+    expect(existsSync(pathOf('made'))).toBe(false);
+    expect(await allow()).toMatchObject({ permission: differs.shell, patterns: expect.arrayContaining(['touch made']) });
+    await agent.next('session.idle');
+    expect(existsSync(pathOf('made'))).toBe(true);
+
+    await agent.send(session, 'Make another');
+    const refused = (await agent.next('permission.asked')).permission.id;
+    await agent.driver.replyPermission(home.project, refused, 'reject', 'Write it in the notes instead', session);
+    await agent.next('session.idle');
+    expect(await agent.answer(session)).toBe('As you wish');
+    expect(model.lastRequest.text).toContain('Write it in the notes instead');
+    expect(existsSync(pathOf('refused'))).toBe(false);
+    expect((await toolParts()).map(({ state }) => state.status)).toEqual(['completed', 'error']);
+    await expect(agent.driver.replyPermission(home.project, refused, 'once', undefined, session)).rejects.toThrow('no longer pending');
+  });
+
+  test('writes a file that the request names', async () => {
+    const path = pathOf('written.txt');
+    model.script(calls.write(path, 'Hello'), { text: 'Written' });
+    await agent.send(session, 'Write it');
+    expect(await allow()).toMatchObject({ permission: differs.writing, patterns: expect.arrayContaining([path]) });
+    await agent.next('session.idle');
+    expect(readFileSync(path, 'utf8').trim()).toBe('Hello');
+    expect(JSON.stringify(await toolParts())).toContain(path);
+  });
+
+  test('asks a question and goes on with the answer', async () => {
+    model.script(calls.ask('Which colour?', ['Red', 'Blue']), { text: 'Both then' });
+    await agent.send(session, 'Paint it');
+    const { requestId, questions } = await agent.next('question.asked');
+    expect(questions).toMatchObject([{ prompt: 'Which colour?', options: ['Red', 'Blue'], multiple: true }]);
+    expect(await agent.driver.listPendingQuestions(home.project)).toMatchObject([{ requestId }]);
+    await agent.driver.replyToQuestion(home.project, session, requestId, [['Red', 'Blue']]);
+    await agent.next('session.idle');
+    expect(agent.events.filter(({ type }) => type === 'question.asked')).toHaveLength(1);
+    expect(model.lastRequest.text).toMatch(/Red\W+Blue/);
+    expect(await agent.driver.listPendingQuestions(home.project)).toEqual([]);
+  });
+
+  test('takes a message while a tool runs', async () => {
+    model.script({ run: 'touch started; sleep 1' }, { text: 'Short' });
+    await agent.send(session, 'Explain');
+    await allow();
+    await waitFor(() => existsSync(pathOf('started')) || undefined);
+    const steer = { sessionId: session, text: 'Be brief', attachments: [], settings: {}, userMessageId: 'steer' };
+    await agent.driver.steerPrompt?.(home.project, steer);
+    await agent.next('session.idle');
+    expect(await agent.answer(session)).toBe('Short');
+    expect(model.lastRequest.text).toContain('Be brief');
+    expect((await agent.driver.loadMessages(home.project, session)).map(({ id }) => id)).toContain('steer');
+    expect(endsOf(agent.events)).toEqual(['session.idle']);
+    await expect(agent.driver.steerPrompt?.(home.project, steer)).rejects.toThrow('No active');
+  });
+
+  test('stops, whatever it does, and goes on afterwards', async () => {
+    model.script({ run: 'touch never' });
+    await agent.send(session, 'Make a file');
+    await agent.next('permission.asked');
+    await agent.driver.abort(home.project, session);
+    expect(agent.events.at(-1)?.type).toBe('session.idle');
+
+    const wait = `sleep 600.${process.pid}`;
+    model.script({ run: `touch waiting; ${wait}` });
+    await agent.send(session, 'Wait');
+    await allow();
+    await waitFor(() => isRunning(wait) || undefined);
+    await agent.driver.abort(home.project, session);
+    expect(endsOf(agent.events)).toEqual(['session.idle']);
+    await waitFor(() => !isRunning(wait) || undefined, 3_000);
+    expect((await toolParts()).filter(({ state }) => state.status === 'running' || state.status === 'pending')).toEqual([]);
+    model.script({ text: 'Here again' });
+    expect(await agent.ask(session, 'Still there?')).toBe('Here again');
+    expect(model.lastRequest.text).toContain(wait);
+  });
+
+  test('goes on after a restart of the app, with another system prompt', async () => {
+    model.script({ text: 'Noted' }, { text: 'Blue' }, { text: 'Still blue' });
+    await agent.ask(session, 'My colour is blue', { systemPrompt: 'Speak like a pirate.' });
+    expect(model.lastRequest.text).toContain('Speak like a pirate.');
+    agent[Symbol.dispose]();
+    agent = home.startDriver();
+    expect(await agent.ask(session, 'Which colour?', { systemPrompt: 'Speak like a judge.' })).toBe('Blue');
+    expect(model.lastRequest.text).toContain('My colour is blue');
+    expect(await agent.ask(session, 'Which colour?', { systemPrompt: 'Speak like a nurse.' })).toBe('Still blue');
+    const { text } = model.lastRequest;
+    expect(text).toContain('Speak like a nurse.');
+    if (differs.formerSystemPrompt === 'forgotten') expect(text).not.toMatch(/like a (?:pirate|judge)/);
+    else expect(text.lastIndexOf('like a nurse')).toBeGreaterThan(text.lastIndexOf('like a judge'));
+  });
+
+  test('calls a tool of a server that the app names', async () => {
+    await using _server = await nameToolServer(agent.driver, home.project, session);
+    model.script(calls.ofServer('greeter', 'greet', { who: 'Bob' }), { text: 'Greeted' });
+    await agent.send(session, 'Greet Bob');
+    expect(await allow()).toMatchObject({ permission: 'mcp__greeter__greet', metadata: { input: { who: 'Bob' } } });
+    await agent.next('session.idle');
+    expect(model.lastRequest.text).toContain('Good morning Bob');
+  });
+
+  test('lists its models, and says when nobody is signed in', async () => {
+    const [provider] = await agent.driver.listProviders(home.project);
+    expect(provider).toMatchObject({ models: expect.arrayContaining([expect.objectContaining({ reasoning: true, contextWindow: expect.any(Number) })]) });
+    expect(provider?.catalogStatus).toBeUndefined();
+    expect(await agent.driver.getAuthStatus?.(home.project)).toMatchObject({ state: 'authenticated' });
+    using signedOut = home.startSignedOut();
+    expect(await signedOut.driver.getAuthStatus?.(home.project)).toMatchObject({ state: 'unauthenticated' });
+    await expect(signedOut.send(session, 'Hello')).rejects.toThrow('sign-in required. Sign in, then retry this message.');
+  });
+
+  test('sends the prompt to a provider that the user added, and to nobody in its place', async () => {
+    using driver = home.startWithProvider?.({ id: 'mine', url: `${model.url}/mine`, key: 'secret' });
+    model.script({ text: 'At your service' });
+    const added = { providerId: 'mine', modelId: modelOf('mine', 'model-x') };
+    expect(await driver?.ask(session, 'Hello', { settings: added })).toBe('At your service');
+    expect(model.lastRequest).toMatchObject({ path: expect.stringContaining('/mine/'), body: { model: 'model-x' }, headers: { authorization: 'Bearer secret' } });
+    await expect(driver?.send(session, 'Hello', { settings: { providerId: 'gone', modelId: 'model-x' } })).rejects.toThrow('The provider "gone" is not available');
+  });
+
+  test('answers in a requested form', async () => {
+    const schema = { type: 'object', properties: { colour: { type: 'string' } }, required: ['colour'], additionalProperties: false };
+    model.script(calls.answerAs({ colour: 'red' }));
+    await agent.send(session, 'A colour', { structuredOutput: { schema } });
+    await agent.next('session.idle');
+    const answer = (await agent.driver.loadMessages(home.project, session)).at(-1);
+    expect(answer?.structuredOutput ?? JSON.parse(await agent.answer(session))).toEqual({ colour: 'red' });
+    expect(model.lastRequest.text).toContain('"colour"');
+  });
+
+  test('compacts a conversation', async () => {
+    model.script({ text: 'Noted' }, { text: '<summary>The colour is blue</summary>' });
+    model.sideAnswer = () => ({ text: 'The colour is blue' });
+    await expect(agent.driver.compactSession?.(home.project, session, settings)).rejects.toThrow(/No .+ session is available to compact yet/);
+    await agent.ask(session, 'My colour is blue');
+    agent.events.length = 0;
+    await agent.driver.compactSession?.(home.project, session, settings);
+    await agent.next('session.idle');
+    expect(agent.events.findLast(({ type }) => type === 'message.completed')).toMatchObject({ compaction: true });
+    const part = (await agent.driver.loadMessages(home.project, session)).at(-1)?.parts[0];
+    expect(part).toMatchObject({ type: 'compaction', auto: false, ...(differs.compaction === 'shown' && { summary: expect.stringContaining('The colour is blue') }) });
+    model.script({ text: 'Blue' });
+    expect(await agent.ask(session, 'Which colour?')).toBe('Blue');
+    expect(model.lastRequest.text).toContain('The colour is blue');
+    model.sideAnswer = undefined;
+  });
+
+  test('finds a title without leaving a trace', async () => {
+    model.sideAnswer = ({ text }) => ({ text: text.includes('Write a title') ? '**Title: Blue houses.**' : 'Side answer' });
+    model.script({ text: 'Blue it is' }, { text: '**Title: Blue houses.**' });
+    await agent.send(session, 'Paint my house blue', { settings });
+    await agent.next('session.idle');
+    expect(await agent.driver.generateTitle(home.project, { settings, message: 'Paint my house blue', parentSessionId: session })).toBe('Blue houses');
+    expect(agent.driver.lastTitleAttempts).toMatchObject([{ attempt: 1, success: true }]);
+    expect(new Set(agent.events.flatMap((event) => ('sessionId' in event ? [event.sessionId] : [])))).toEqual(new Set([session]));
+    model.sideAnswer = undefined;
+  });
+
+  test('waits for an overloaded service, and tells of a refused sign-in', async () => {
+    model.script({ status: 529 }, { text: 'At last' });
+    expect(await agent.ask(session, 'Hello')).toBe('At last');
+    model.script(...Array.from({ length: 12 }, () => ({ status: 401 })));
+    await agent.ask(session, 'Hello');
+    const failed = agent.events.findLast((event) => (event.type === 'session.error' || event.type === 'message.completed') && event.issue !== undefined);
+    expect(failed).toMatchObject({ issue: { kind: 'authentication', harnessId: agent.driver.id } });
+  });
+
+  test('tells when the program was killed, and starts it again', async () => {
+    model.script({ text: 'An answer that is never finished', hang: true }, { text: 'Back' });
+    await agent.send(session, 'Hello');
+    await agent.next('message.part.delta');
+    process.kill(agent.pids.at(-1)!, 'SIGKILL');
+    await agent.next('session.idle');
+    expect(await agent.next('session.error')).toMatchObject({ ...differs.death, error: expect.stringContaining(differs.death.error) });
+    expect(await agent.ask(session, 'Hello?')).toBe('Back');
+  });
+
+  test('leaves nothing running when the app dies in the middle of a turn', async () => {
+    model.script({ text: 'An answer that is never finished', hang: true });
+    const app = spawn(process.execPath, [join(import.meta.dirname, 'support/abandoned-turn.ts'), name, model.url], { stdio: ['ignore', 'pipe', 'inherit'] });
+    const lines = createInterface({ input: app.stdout })[Symbol.asyncIterator]();
+    // The driver's log may come first.
+    const { pids, folder } = await (async () => {
+      for (;;) {
+        const { value, done } = await lines.next();
+        if (done) throw new Error('The turn did not start');
+        if (value.startsWith('{')) return JSON.parse(value);
+      }
+    })();
+    expect(pids.some(isGroupAlive)).toBe(true);
+    app.kill('SIGKILL');
+    await waitFor(() => !pids.some(isGroupAlive) || undefined, 5_000);
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  });
+});
+
+function isGroupAlive(pid: number): boolean {
+  try {
+    return process.kill(-pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+/** Told by the command line: a program in a sandbox hides its environment. */
+function isRunning(command: string): boolean {
+  return readdirSync('/proc').filter((name) => /^\d+$/.test(name)).some((pid) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim() === command;
+    } catch {
+      // It ended while we looked.
+      return false;
+    }
+  });
+}
+
+/** Makes a tool server part of the session's turns, as the app does before each. */
+async function nameToolServer(driver: AgentDriver, projectPath: string, sessionId: string): Promise<AsyncDisposable> {
+  const utility: Utility = {
+    kind: 'mcp', id: 'greeter', name: 'greeter', description: 'Greets', enabled: true, activation: 'always', scope: { level: 'global' }, credentials: [],
+    harnessBindings: [], appOwned: false, createdAt: 0, updatedAt: 0,
+    config: { transport: 'stdio', command: process.execPath, args: [join(import.meta.dirname, 'support/tool-server.ts')], environment: { GREETING: 'Good morning' } },
+  };
+  const overlay = await driver.prepareUtilityRuntime({
+    projectPath, sessionId, resolvedUtilities: [{ utility, binding: { harnessId: driver.id, strategy: 'mcp' } }],
+  });
+  const directory = mkdtempSync(join(tmpdir(), 'reroruv-utilities-'));
+  const configPaths = Object.fromEntries((overlay.configFiles ?? []).map(({ id, content }) => {
+    const path = join(directory, `${id}.json`);
+    writeFileSync(path, content);
+    return [id, path];
+  }));
+  await driver.applyPreparedUtilityRuntime?.(projectPath, {
+    id: directory, directory, manifestPath: join(directory, 'manifest.json'), env: overlay.env ?? {}, args: overlay.args ?? [], configPaths,
+    cleanup: async () => rmSync(directory, { recursive: true, force: true }),
+  }, sessionId);
+  return { [Symbol.asyncDispose]: async () => driver.applyPreparedUtilityRuntime?.(projectPath, null, sessionId) };
+}
