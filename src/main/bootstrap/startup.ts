@@ -1,24 +1,13 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '../../lib/brand.ts';
-import { createExternal } from '../../shell/external.ts';
-import { type AppWindow, createShell, type Shell } from '../../shell/index.ts';
+import { createShell, type Shell } from '../../shell/index.ts';
 import { chooseConfigRoot, ensureDir, isUnpackagedLaunch } from '../storage/config-files.ts';
 import { LOGS_DIRECTORY } from '../system/log-paths.ts';
 import { Logger } from '../system/logger.ts';
-import { bootDataGate } from './boot-gate.ts';
-import { type BootstrapState, createBootstrapState } from './boot-state.ts';
-import { createDesktopLife } from './desktop-life.ts';
-import { describeStoreFailure } from './fatal-problem.ts';
 import { readLaunchOptions } from './launch-options.ts';
-import { createServices, type Services } from './services.ts';
-import { ShutdownPipeline } from './shutdown.ts';
-import { completeStartupIfReady, startupTelemetry } from './startup-telemetry.ts';
-
-/** How long the window may wait for the page to show the restored conversation. */
-const CONVERSATION_SPLASH_BUDGET_MS = 2_500;
+import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 
 /** From the first line of the process to a window that shows the restored conversation; everything else comes after. */
 export async function startApplication(): Promise<void> {
@@ -33,31 +22,11 @@ export async function startApplication(): Promise<void> {
     return;
   }
 
-  const state = createBootstrapState();
-  const pipeline = new ShutdownPipeline();
-  const external = createExternal();
-  const services = createServices({ shell, external, root, state, pipeline });
-  const { mainWindow, quit, recover } = createDesktopLife({ shell, external, root, programRoot, state, pipeline, services });
-  const conversationReady = awaitConversation(services);
-  const reportWhenComplete = (): void => void completeStartupIfReady({ state, quit: () => quit.quitApp(), exit: (code) => shell.app.exit(code) });
-
-  const [window, storeFailure] = await Promise.all([
-    shell.app.start().then(() => mainWindow.create()).then((created) => watchFirstDocument(created, reportWhenComplete)),
-    openDataStores(services),
-  ]);
-  if (storeFailure) {
-    await recover(storeFailure.error, describeStoreFailure(storeFailure.error, services.databasePath));
-    return;
-  }
-  // Only from here on can there be turns that a quit stops on purpose.
-  pipeline.add('before', 'clean-shutdown marker', () => state.cleanShutdownStore?.record());
-
-  await Promise.race([conversationReady, window.painted.then(() => pause(CONVERSATION_SPLASH_BUDGET_MS))]);
-  if (state.startupRecovery || state.quitCleanupStarted) return;
-  await mainWindow.reveal();
-  startupTelemetry.mark('window:revealed');
-  await startLateServices(state, services);
-  reportWhenComplete();
+  // The browser takes longest to come up, so it starts while the services are still being loaded.
+  const browser = trackStartupStep('browser:start', () => shell.app.start());
+  browser.catch(() => {});
+  const { openWorkspace } = await import('./open-workspace.ts');
+  await openWorkspace({ shell, browser, root, programRoot });
 }
 
 async function openConfigRoot(): Promise<string> {
@@ -82,59 +51,6 @@ async function openShell(root: string, programRoot: string): Promise<Shell> {
     paths: { app: programRoot, profile, pages: join(programRoot, 'out/renderer') },
     ...readLaunchOptions(),
   });
-}
-
-/** The page says when the conversation that the user left is on the screen; only the first time counts. */
-function awaitConversation({ ipc }: Services): Promise<void> {
-  const ready = Promise.withResolvers<void>();
-  ipc.handle('app:conversationReady', (_event, mountedMessages) => {
-    if (startupTelemetry.hasMarked('conversation:ready')) return;
-    startupTelemetry.mark('conversation:ready');
-    Logger.dev('Conversation ready for reveal', { mountedMessages: typeof mountedMessages === 'number' ? mountedMessages : null });
-    ready.resolve();
-  });
-  return ready.promise;
-}
-
-function watchFirstDocument(window: AppWindow, changed: () => void): { painted: Promise<void> } {
-  window.contents.onLoaded(() => {
-    startupTelemetry.mark('renderer:documentLoaded');
-    changed();
-  });
-  return {
-    painted: new Promise((resolve) => {
-      window.onFirstFrame(() => {
-        startupTelemetry.mark('window:visualReady');
-        changed();
-        resolve();
-      });
-    }),
-  };
-}
-
-async function openDataStores(services: Services): Promise<{ error: unknown } | undefined> {
-  try {
-    await services.openDataStores();
-    bootDataGate.publish(true);
-    return undefined;
-  } catch (error) {
-    bootDataGate.close(error instanceof Error ? error.message : String(error));
-    return { error };
-  }
-}
-
-/** What fails here costs its feature, not the app. */
-async function startLateServices(state: BootstrapState, services: Services): Promise<void> {
-  try {
-    await state.backgroundLifecycle?.start();
-    await services.startLateServices();
-    state.featuresReady = true;
-  } catch (error) {
-    state.startupServicesFailed = true;
-    Logger.error('Post-paint service boot failed; app continues with degraded features', error);
-  }
-  startupTelemetry.mark('features:ready');
-  startupTelemetry.mark('workspace:ready');
 }
 
 /** The folder that holds `package.json`, `out` and `resources`, whether this runs from source or as a bundle. */

@@ -1,0 +1,70 @@
+// From the start of the app to its window and to the conversation in it, and how long a page waits for an answer: node bench/start.ts [starts]
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
+
+const THREADS = 1_000;
+const ROUND_TRIPS = 1_000;
+const REPORT = 'startup phases ';
+
+type Phases = Record<string, number>;
+
+/** What the app noted of each of its starts, the newest last. */
+function readPhases(home: TestHome): Phases[] {
+  const lines = globSync(join(home.configRoot, 'logs/*/main.jsonl')).flatMap((file) => readFileSync(file, 'utf8').trim().split('\n'));
+  return lines.map((line) => (JSON.parse(line) as { message: string }).message).filter((message) => message.startsWith(REPORT)).map((message) => {
+    const { phases } = JSON.parse(message.slice(REPORT.length)) as { phases: { phase: string; atMs: number }[] };
+    return Object.fromEntries(phases.map(({ phase, atMs }) => [phase, atMs]));
+  });
+}
+
+async function fillProject(page: Page): Promise<void> {
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await page.getByRole('textbox', { name: 'Message' }).waitFor();
+  await page.evaluate(async (count) => {
+    const { api } = globalThis as unknown as { api: { invoke(channel: string, ...args: unknown[]): Promise<unknown> } };
+    const [first] = await api.invoke('thread:listRecent') as { projectId: string; providerId: string }[];
+    for (let index = 0; index < count; index += 1) await api.invoke('thread:create', { projectId: first?.projectId, providerId: first?.providerId, title: `Thread ${index}` });
+  }, THREADS);
+}
+
+/** The smallest question a page can ask, asked again and again. */
+function measureRoundTrips(page: Page): Promise<number[]> {
+  return page.evaluate(async (count) => {
+    const { api } = globalThis as unknown as { api: { invoke(channel: string): Promise<unknown> } };
+    const took: number[] = [];
+    for (let index = 0; index < count; index += 1) {
+      const began = performance.now();
+      await api.invoke('app:declineClose');
+      took.push(performance.now() - began);
+    }
+    return took;
+  }, ROUND_TRIPS);
+}
+
+function print(name: string, values: readonly number[], digits = 0): void {
+  const sorted = values.toSorted((a, b) => a - b);
+  const at = (share: number): string => (sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? Number.NaN).toFixed(digits).padStart(6);
+  console.log(`${name.padEnd(44)} median ${at(0.5)} ms   worst ${at(1)} ms`);
+}
+
+using home = new TestHome();
+{
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('project')]] });
+  await fillProject(app.page);
+  await app.stop();
+}
+const before = readPhases(home).length;
+const roundTrips: number[] = [];
+const starts = Number(process.argv[2] ?? 5);
+for (let start = 1; start <= starts; start += 1) {
+  await using app = await RunningApp.start(home);
+  await waitFor(() => readPhases(home)[before + start - 1], 60_000);
+  roundTrips.push(...await measureRoundTrips(app.page));
+  await app.stop();
+}
+const phases = readPhases(home).slice(before);
+print('start to painted window', phases.map((each) => each['window:visualReady'] ?? Number.NaN));
+print(`start to conversation, ${THREADS} threads`, phases.map((each) => each['conversation:ready'] ?? Number.NaN));
+print('page to main process and back', roundTrips, 2);
