@@ -1,5 +1,5 @@
 import { isAbsolutePath } from './path-text.ts';
-import type { ShellSegment } from './shell-segments.ts';
+import { commandWords, type ShellSegment } from './shell-segments.ts';
 
 /** Finds where an operand lies; nothing when that can't be told. */
 export type ResolveOperand = (folder: string, operand: string) => string | undefined;
@@ -26,8 +26,10 @@ export function segmentFolders(segments: readonly ShellSegment[], cwd: string, r
       skippable = joint === '||';
     }
     const folders = here;
-    if (!entersFolder(tokens)) return folders;
-    const entered = folders.map((folder) => enteredFolder(tokens, folder, resolve));
+    const { words, variables } = commandWords(tokens);
+    if (!entersFolder(words)) return folders;
+    // A variable can name other places to look for the folder.
+    const entered = folders.map((folder) => (variables.length > 0 ? undefined : enteredFolder(words, folder, resolve)));
     seen = unique([...seen, ...entered]);
     const next = segments[index + 1]?.joint;
     // A member of a pipeline changes only its own folder.
@@ -40,9 +42,8 @@ export function entersFolder([command = '']: readonly string[]): boolean {
   return command === 'cd' || command === 'pushd';
 }
 
-/** Where a `cd` leads. */
-export function enteredFolder(tokens: readonly string[], folder: string | undefined, resolve: ResolveOperand): string | undefined {
-  const [target = '', ...others] = tokens.slice(1).filter((token) => !token.startsWith('-'));
+function enteredFolder(words: readonly string[], folder: string | undefined, resolve: ResolveOperand): string | undefined {
+  const [target = '', ...others] = words.slice(1).filter((word) => !word.startsWith('-'));
   // `pushd +1` turns the stack of folders.
   if (others.length > 0 || !isReadableTarget(target) || target.startsWith('+')) return undefined;
   if (folder !== undefined) return resolve(folder, target);

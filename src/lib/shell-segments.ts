@@ -44,6 +44,13 @@ export function segmentReferences(tokens: readonly string[]): SegmentReferences 
   return references;
 }
 
+/** The command with its arguments, without redirections, and the variables that are set for it alone. */
+export function commandWords(tokens: readonly string[]): { words: string[]; variables: string[] } {
+  const plain = segmentReferences(tokens)?.tokens ?? [...tokens];
+  const start = plain.findIndex((token) => !/^\w+(?:\[.*\])?\+?=/.test(token));
+  return { words: start < 0 ? [] : plain.slice(start), variables: start < 0 ? plain : plain.slice(0, start) };
+}
+
 /** The tokens after the command that are neither options nor part of a redirection. */
 export function segmentOperands(tokens: readonly string[]): string[] {
   const operands: string[] = [];

@@ -1,11 +1,11 @@
 import { isWindowsPath } from './path-text.ts';
 import { entersFolder, type PossibleFolders, type ResolveOperand, segmentFolders } from './shell-folders.ts';
-import { segmentReferences, type ShellSegment, shellSegments } from './shell-segments.ts';
+import { commandWords, segmentReferences, type ShellSegment, shellSegments } from './shell-segments.ts';
 import { commandName, destructiveSegmentRemovals } from './shell-targets.ts';
 
 /** What one command of a chain does, as far as its words prove it. */
 export type StepEffect =
-  | { kind: 'enters' }
+  | { kind: 'enters'; operands: readonly string[] }
   | { kind: 'removes'; operands: readonly string[] }
   /** Git removes what it doesn't track, also what it ignores when asked to. */
   | { kind: 'cleans'; ignored: boolean }
@@ -97,13 +97,12 @@ export function shellSteps(command: string, cwd: string, resolve: ResolveOperand
 
 /** What a simple command does; nothing when it has no command word. */
 export function stepEffect(tokens: readonly string[]): StepEffect | undefined {
-  const start = tokens.findIndex((token) => !/^\w+(?:\[.*\])?\+?=/.test(token));
-  const words = tokens.slice(start);
-  if (start < 0) return undefined;
-  if (!tokens.slice(0, start).every((variable) => HARMLESS_VARIABLE.test(variable))) return { kind: 'hides' };
+  const { words, variables } = commandWords(tokens);
+  if (words.length === 0) return undefined;
+  if (!variables.every((variable) => HARMLESS_VARIABLE.test(variable))) return { kind: 'hides' };
   const name = commandName(words);
   if (HIDING.has(name) || /^python[\d.]*$/.test(name)) return { kind: 'hides' };
-  if (entersFolder(words)) return { kind: 'enters' };
+  if (entersFolder(words)) return { kind: 'enters', operands: words.slice(1).filter((word) => !word.startsWith('-')) };
   const removal = destructiveSegmentRemovals(words);
   if (removal === 'unknown') return { kind: 'hides' };
   if (removal === 'working-directory') return { kind: 'cleans', ignored: words.some((word) => /^-\w*x/i.test(word)) };

@@ -18,14 +18,11 @@ export function isScratchCommand(command: string, owned: OwnedPaths): boolean {
   // Once something was moved, a link may stand where a folder was.
   let moved = false;
   return steps !== undefined && steps.every((step) => {
-    const { segment, folders, effect } = step;
+    const { folders, effect } = step;
     const stays = (operands: readonly string[]): boolean => (!moved || operands.length === 0) && owned.areScratchTargets(folders, operands);
     if (!stays(writtenFiles(step))) return false;
     switch (effect.kind) {
-      case 'enters': {
-        const targets = segment.tokens.slice(1).filter((token) => !token.startsWith('-'));
-        return targets.length === 1 && stays(targets);
-      }
+      case 'enters': return effect.operands.length === 1 && stays(effect.operands);
       case 'reads': case 'writes': {
         const inside = stays(effect.operands) && (effect.operands.length > 0 || owned.areScratchTargets(folders, ['.']));
         moved ||= effect.kind === 'writes' && effect.moves;

@@ -91,8 +91,8 @@ export class OwnedPaths {
   isConfinedRemoval(folder: string | undefined, operand: string): boolean {
     if (folder === undefined || !isReadableTarget(operand)) return false;
     const resolved = this.follow(folder, operand);
-    // A separator at the end means what a link leads to.
-    return resolved !== undefined && this.isConfinedDeletionTarget(resolved) && !(/[\\/]\.?$/.test(operand) && this.files.isLink(resolved));
+    // A name means the link itself; a separator or dots at the end mean what it leads to.
+    return resolved !== undefined && this.isConfinedDeletionTarget(resolved) && !(/(?:^|[\\/])\.{0,2}$/.test(operand) && this.files.isLink(resolved));
   }
 
   /** Git would clean only inside the folder, and only what the session owns. */

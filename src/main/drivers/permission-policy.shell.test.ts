@@ -45,13 +45,13 @@ describe.skipIf(process.platform === 'win32')('what the policy calls the session
   // Each of these would reach a file outside, as the shell shows.
   it.each([
     // Several steps.
-    'rm -rf build; rm -rf ../outside/sub', 'rm -rf build && CI=1 rm -rf ../outside/sub', 'cd ../outside && rm -rf sub', 'cd nowhere || cd ../outside; rm -rf sub', 'cd nowhere; rm -rf ../outside/sub',
+    'rm -rf build; rm -rf ../outside/sub', 'rm -rf build && CI=1 rm -rf ../outside/sub', 'cd ../outside && rm -rf sub', 'CI=1 cd ../outside && rm -rf sub', '2>/dev/null cd link && rm -rf sub', 'cd nowhere || cd ../outside; rm -rf sub', 'cd nowhere; rm -rf ../outside/sub',
     'cd build | true; rm -rf ../outside/sub', 'cd build & rm -rf ../outside/sub', 'true || cd build && rm -rf ../outside/sub', 'rm -rf build\nrm -rf ../outside/sub', 'mv ../outside/sub build/ && rm -rf build/sub',
     // Quotes, escapes and what the shell replaces.
     'rm -rf .\\./outside/sub', 'rm -rf build "../outside/sub"', 'rm -rf \'..\'/outside/sub', 'rm -rf $PWD/../outside/sub', 'rm -rf ~/keep', 'rm -rf {build,../outside/sub}', 'rm -rf $(echo ../outside/sub)', 'rm -rf `echo ../outside/sub`',
     'r\\m -rf ../outside/sub', 'D=../outside; rm -rf build $D/sub', 'rm -rf build -- ../outside/sub',
     // Links.
-    'rm -rf link/', 'rm -rf link/sub', 'cd link && rm -rf sub', 'rm -rf lin?/sub', 'find link/ -name keep -delete', 'find -L link -name keep -delete', 'ln -s ../outside new; rm -rf new/sub', 'rm -rf link/../home/keep',
+    'rm -rf link/', 'rm -rf link/sub', 'cd link && rm -rf sub', 'cd link && find . -name keep -delete', 'cd link/sub && find .. -name keep -delete', 'rm -rf lin?/sub', 'find link/ -name keep -delete', 'find -L link -name keep -delete', 'ln -s ../outside new; rm -rf new/sub', 'rm -rf link/../home/keep',
     // Programs that run others.
     'rm -rf build; sudo rm -rf ../outside/sub', 'rm -rf build; env rm -rf ../outside/sub', 'rm -rf build; (cd ../outside && rm -rf sub)', 'rm -rf build; if true; then rm -rf ../outside/sub; fi', 'rm -rf build; eval "rm -rf ../outside/sub"',
     'rm -rf build; echo ../outside/sub | xargs rm -rf', 'rm -rf build; sh -c "rm -rf ../outside/sub"', './rm -rf build', 'PATH=.:$PATH rm -rf build', 'PATH=.:/bin; rm -rf build', 'CDPATH=..; cd outside && rm -rf sub', 'trap "rm -rf ../outside/sub" EXIT; rm -rf build',
