@@ -16,7 +16,7 @@ export interface HarnessProgram {
   /** How the model calls the program's tools. */
   calls: {
     /** Its answer where a form is asked for. */
-    answerAs(value: Record<string, unknown>): ModelStep;
+    answerAs?(value: Record<string, unknown>): ModelStep;
     /** The file is named by its full path. */
     write(path: string, text: string): ModelStep;
     ask(question: string, options: string[]): ModelStep;
@@ -56,8 +56,8 @@ interface Differences {
   contextUsed: number;
   /** What a turn ends with when somebody kills the program. */
   death: { error: string; issue?: object };
-  /** How the summary of a compacted conversation is found. */
-  compaction: 'shown' | 'kept';
+  /** Whether the summary of a compacted conversation can be read, or is the program's own. */
+  compaction?: 'shown' | 'kept';
 }
 
 export const PROGRAMS: readonly HarnessProgram[] = [

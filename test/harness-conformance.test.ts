@@ -172,16 +172,18 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     await expect(signedOut.send(session, 'Hello')).rejects.toThrow('sign-in required. Sign in, then retry this message.');
   });
 
-  test('sends the prompt to a provider that the user added, and to nobody in its place', async () => {
-    using driver = home.startWithProvider?.({ id: 'mine', url: `${model.url}/mine`, key: 'secret' });
+  test('sends the prompt to a provider that the user added, and to nobody in its place', async ({ skip }) => {
+    if (!home.startWithProvider) return skip(`${name} takes no providers of the user's own`);
+    using driver = home.startWithProvider({ id: 'mine', url: `${model.url}/mine`, key: 'secret' });
     model.script({ text: 'At your service' });
     const added = { providerId: 'mine', modelId: modelOf('mine', 'model-x') };
-    expect(await driver?.ask(session, 'Hello', { settings: added })).toBe('At your service');
+    expect(await driver.ask(session, 'Hello', { settings: added })).toBe('At your service');
     expect(model.lastRequest).toMatchObject({ path: expect.stringContaining('/mine/'), body: { model: 'model-x' }, headers: { authorization: 'Bearer secret' } });
-    await expect(driver?.send(session, 'Hello', { settings: { providerId: 'gone', modelId: 'model-x' } })).rejects.toThrow('The provider "gone" is not available');
+    await expect(driver.send(session, 'Hello', { settings: { providerId: 'gone', modelId: 'model-x' } })).rejects.toThrow('The provider "gone" is not available');
   });
 
-  test('answers in a requested form', async () => {
+  test('answers in a requested form', async ({ skip }) => {
+    if (!calls.answerAs) return skip(`${name} keeps to no form`);
     const schema = { type: 'object', properties: { colour: { type: 'string' } }, required: ['colour'], additionalProperties: false };
     model.script(calls.answerAs({ colour: 'red' }));
     await agent.send(session, 'A colour', { structuredOutput: { schema } });
@@ -191,13 +193,14 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(model.lastRequest.text).toContain('"colour"');
   });
 
-  test('compacts a conversation', async () => {
+  test('compacts a conversation', async ({ skip }) => {
+    if (!agent.driver.compactSession) return skip(`${name} compacts by itself alone`);
     model.script({ text: 'Noted' }, { text: '<summary>The colour is blue</summary>' });
     model.sideAnswer = () => ({ text: 'The colour is blue' });
-    await expect(agent.driver.compactSession?.(home.project, session, settings)).rejects.toThrow(/No .+ session is available to compact yet/);
+    await expect(agent.driver.compactSession(home.project, session, settings)).rejects.toThrow(/No .+ session is available to compact yet/);
     await agent.ask(session, 'My colour is blue');
     agent.events.length = 0;
-    await agent.driver.compactSession?.(home.project, session, settings);
+    await agent.driver.compactSession(home.project, session, settings);
     await agent.next('session.idle');
     expect(agent.events.findLast(({ type }) => type === 'message.completed')).toMatchObject({ compaction: true });
     const part = (await agent.driver.loadMessages(home.project, session)).at(-1)?.parts[0];
