@@ -4,6 +4,7 @@ import { PromptAssembler } from '../chat/prompt-assembler/prompt-assembler.ts';
 import type { Database } from '../database/database.ts';
 import type { AgentProcessService } from '../drivers/agent-process-service.ts';
 import { ClaudeCodeDriver } from '../drivers/claude-code/claude-code-driver.ts';
+import { CodexDriver } from '../drivers/codex-driver/codex-driver.ts';
 import { HarnessIdleLedger } from '../drivers/harness-idle-ledger.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
 import type { ProjectManager } from '../engines/project-manager.ts';
@@ -38,7 +39,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
   const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, harnessStores, scopeRoots, pipeline } = options;
   const engine = new ChatEngine({
     storage, database, threadManager, threadCreation, checkpointManager, scopeRoots,
-    drivers: [new ClaudeCodeDriver(storage)],
+    drivers: [new ClaudeCodeDriver(storage), new CodexDriver(storage)],
     services: {
       windows, backgroundIo, projectFilesService, agentProcesses, ...harnessStores,
       appServices: appServiceRegistry,
@@ -48,9 +49,13 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
         listProjects: async () => projectManager.listProjects(),
       },
       promptAssembler: new PromptAssembler(),
-      accountDriverFactory: (harnessId, environment) => (
-        harnessId === 'claude-code' ? new ClaudeCodeDriver(storage, undefined, undefined, environment) : undefined
-      ),
+      accountDriverFactory: (harnessId, environment) => {
+        switch (harnessId) {
+          case 'claude-code': return new ClaudeCodeDriver(storage, undefined, undefined, environment);
+          case 'codex': return new CodexDriver(storage, undefined, undefined, environment);
+          default: return undefined;
+        }
+      },
     },
   });
   pipeline.add('sessions', 'conversations', () => engine.dispose());
