@@ -52,8 +52,9 @@ export class ActivationRequests {
       const path = join(this.#folder, name);
       const own = name.startsWith(`${process.pid}-`);
       if (!own && !await isExpired(path)) continue;
-      await rm(path, { force: true }).catch(() => undefined);
-      if (own) this.#open();
+      // Whoever removes it acts on it: two runs may see the same file.
+      const taken = await rm(path).then(() => true, () => false);
+      if (own && taken) this.#open();
     }
   }
 }

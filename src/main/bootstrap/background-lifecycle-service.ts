@@ -22,6 +22,8 @@ const RESIDENCY_DRAIN_GRACE_MS = 60_000;
 const BACKSTOP_POLL_MS = 30_000;
 const REFRESH_DELAY_MS = 250;
 
+export type BackgroundSettings = Pick<AppConfig, 'backgroundMode' | 'backgroundWakeLeadMs'>;
+
 /** The other instances on the same configuration root. */
 export interface BackgroundInstances {
   isIncumbentInstance(): boolean;
@@ -33,7 +35,7 @@ export interface BackgroundInstances {
 export interface BackgroundCollaborators {
   root: string;
   state: BootstrapState;
-  storage: { getConfig(): Promise<AppConfig> };
+  storage: { getConfig(): Promise<BackgroundSettings> };
   windows: Pick<Windows, 'all'>;
   createTray(options: TrayOptions): Tray;
   /** The folder of the icon's pictures. */
@@ -65,7 +67,7 @@ export class BackgroundLifecycleService {
   readonly #activation: ActivationRequests;
   readonly #icon: TrayIcon;
   readonly #updateItem: UpdateItem;
-  #config: Pick<AppConfig, 'backgroundMode' | 'backgroundWakeLeadMs'> = { backgroundMode: 'off', backgroundWakeLeadMs: 0 };
+  #config: BackgroundSettings = { backgroundMode: 'off', backgroundWakeLeadMs: 0 };
   #tray: Tray | null = null;
   #attention = false;
   #workingCount = 0;
@@ -122,7 +124,7 @@ export class BackgroundLifecycleService {
     this.#destroyTray();
   }
 
-  applyConfig(config: AppConfig): void {
+  applyConfig(config: BackgroundSettings): void {
     this.#config = config;
     this.syncTray();
     this.#refreshBackstop();

@@ -1,0 +1,84 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { FakeShell, type FakeWindow } from '../../shell/fake.ts';
+import type { BackgroundLifecycleService } from './background-lifecycle-service.ts';
+import { createBootstrapState } from './boot-state.ts';
+import { QuitController, type QuitCollaborators } from './quit.ts';
+import { ShutdownPipeline } from './shutdown.ts';
+
+const PROJECT = { projectId: 'p', projectName: 'ledger', threadCount: 1, threads: [] };
+
+async function setUp(options: Partial<QuitCollaborators> & { parks?: boolean; window?: boolean } = {}) {
+  const { parks = false, window: hasWindow = true, ...collaborators } = options;
+  const shell = new FakeShell();
+  await shell.app.start();
+  const state = createBootstrapState();
+  const pipeline = new ShutdownPipeline();
+  const steps: string[] = [];
+  pipeline.add('services', 'step', async () => {
+    await pause(5);
+    steps.push('saved');
+  });
+  // Only what the quit asks of it.
+  state.backgroundLifecycle = { shouldPark: () => parks, residencyReason: () => null } as unknown as BackgroundLifecycleService;
+  const quit = new QuitController({
+    state, pipeline, app: shell.app, windows: shell.windows, activeProjects: () => [PROJECT], terminateActiveConnections: async () => { steps.push('ended'); }, ...collaborators,
+  });
+  let window: FakeWindow | undefined;
+  if (hasWindow) {
+    window = shell.windows.create({ url: 'file:///app/pages/index.html', width: 1, height: 1 });
+    window.onClose((event) => quit.windowClosing(event));
+    state.mainWindow = window;
+    await expect.poll(() => window?.contents.isLoadingMainFrame()).toBe(false);
+  }
+  const asked = () => window?.contents.received.filter(({ channel }) => channel === 'window:confirmClose').map(({ args }) => args[0]) ?? [];
+  return { shell, state, quit, steps, window, asked };
+}
+
+const QUESTION = { projects: [PROJECT], files: [], downloads: [], localAiDownloads: [] };
+const EMPTY = { projects: [], files: [], downloads: [], localAiDownloads: [] };
+
+test.each([
+  ['a close', {}, 'close', QUESTION],
+  ['a quit', {}, 'quit', QUESTION],
+  ['a close beside another instance', { hasOtherLiveInstance: () => true, downloads: () => ['file'] }, 'close', { ...EMPTY, downloads: ['file'] }],
+  ['a close that parks', { parks: true }, 'close', { ...EMPTY, park: true }],
+  ['a quit that parks', { parks: true }, 'quit', { ...EMPTY, park: true }],
+  ["the user's own quit command never parks", { parks: true }, 'quitApp', QUESTION],
+  ['an update', { parks: true, downloads: () => ['file'] }, 'update', EMPTY],
+] as const)('%s asks the page', async (_name, options, road, question) => {
+  const { shell, state, quit, window, asked } = await setUp(options);
+  if (road === 'close') window?.close();
+  if (road === 'quitApp') quit.quitApp();
+  if (road === 'update') state.quitForUpdate = true;
+  if (road === 'quit' || road === 'update') shell.app.quit();
+  await expect.poll(asked).toEqual([question]);
+  expect([window?.isDestroyed(), state.quitConfirmed, shell.exitCode]).toEqual([false, false, undefined]);
+});
+
+test('a confirmed quit saves everything before it ends, whoever else asks meanwhile', async () => {
+  const { shell, quit, steps, asked } = await setUp();
+  await quit.closeConfirmed(true);
+  shell.app.quit();
+  quit.quitWithoutAsking();
+  await vi.waitFor(() => expect(shell.exitCode).toBe(0));
+  expect(steps).toEqual(['ended', 'saved']);
+  expect(asked()).toEqual([]);
+});
+
+test.each([
+  ['without a window', { window: false }, 0], ['without a window, where it parks', { window: false, parks: true }, undefined],
+] as const)('a quit %s', async (_name, options, code) => {
+  const { shell } = await setUp(options);
+  shell.app.quit();
+  await pause(30);
+  expect(shell.exitCode).toBe(code);
+});
+
+test('a recovery never asks', async () => {
+  const { shell, state, asked } = await setUp({ parks: true });
+  state.startupRecovery = true;
+  shell.app.quit();
+  await vi.waitFor(() => expect(shell.exitCode).toBe(0));
+  expect(asked()).toEqual([]);
+});
