@@ -3,6 +3,7 @@ import type { PermissionRequest } from '../types/agent-event.ts';
 import type { AgentMessage, UserPresentation } from '../types/agent-message.ts';
 import type { DirectReply } from '../types/direct-reply.ts';
 import type { HarnessRestartResult, ModelContext, PromptAttachment, ScopedHarnessCommand } from '../types/driver.ts';
+import type { GeneratedArtifact, PlanArtifact } from '../types/generated-artifact.ts';
 import type { PendingQuestionRequest } from '../types/pending-question.ts';
 import type { ProjectPromptReference, PromptReference } from '../types/prompt-reference.ts';
 import type { ProviderCatalog } from '../types/provider-catalog.ts';
@@ -40,8 +41,8 @@ export const invokeAgentContract = {
   'agent:retry': channel<(projectId: string, threadId: string) => void>(),
   'agent:discardSteer': channel<(projectId: string, threadId: string, userMessageId: string) => void>(),
   'agent:sendDirectReply': channel<(reply: DirectReply) => AgentMessage>(),
-  'agent:listArtifacts': channel<(projectId: string, threadId: string) => unknown>(),
-  'agent:readPlanArtifact': channel<(path: string) => unknown>(),
+  'agent:listArtifacts': channel<(projectId: string, threadId: string) => GeneratedArtifact[]>(),
+  'agent:readPlanArtifact': channel<(path: string) => PlanArtifact | null>(),
   'agent:listProcesses': channel<(projectId: string, threadId: string) => ThreadProcess[]>(),
   'agent:killProcess': channel<(projectId: string, threadId: string, pid: number, force?: boolean) => void>(),
   'agent:listQuestions': channel<(projectId: string, threadId: string) => PendingQuestionRequest[]>(),

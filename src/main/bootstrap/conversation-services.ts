@@ -1,5 +1,6 @@
 import type { Windows } from '../../shell/index.ts';
 import { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import { GeneratedArtifactService } from '../chat/generated-artifact-service.ts';
 import { PromptAssembler } from '../chat/prompt-assembler/prompt-assembler.ts';
 import type { Database } from '../database/database.ts';
 import type { AgentProcessService } from '../drivers/agent-process-service.ts';
@@ -43,6 +44,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     services: {
       windows, backgroundIo, projectFilesService, agentProcesses, ...harnessStores,
       appServices: appServiceRegistry,
+      generatedArtifactService: new GeneratedArtifactService(storage),
       harnessIdle: new HarnessIdleLedger(),
       projectManager: {
         getProject: (projectId) => projectManager.getProject(projectId),

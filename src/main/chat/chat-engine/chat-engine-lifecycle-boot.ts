@@ -163,6 +163,9 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ipc.handle('agent:deleteMessages', (_event, projectId, threadId, messageId, mode) => (
       host.units['threads-delete'].deleteMessages(...threadIds(projectId, threadId), validateMessageId(messageId), requireDeleteMode(mode))
     ));
+    const artifacts = host.units['media-artifacts'];
+    ipc.handle('agent:listArtifacts', (_event, ...ids) => artifacts.listArtifacts(...threadIds(...ids)));
+    ipc.handle('agent:readPlanArtifact', (_event, path) => artifacts.readPlanArtifact(validateBoundedString(path, 'Document path', 1, 4_096)));
     ipc.handle('agent:listDelegatedAttention', async (_event, ...ids) => {
       try {
         return await host.state.listDelegatedAttention?.(...threadIds(...ids)) ?? [];

@@ -18,6 +18,7 @@ import type { EventTarget } from '../../ipc/renderer-delivery.ts';
 import type { AcpAgentSource } from '../../providers/provider-connection.ts';
 import type { AppServiceRegistry } from '../../system/app-service-registry.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
+import type { GeneratedArtifactService } from '../generated-artifact-service.ts';
 import type { PromptAssembler } from '../prompt-assembler/prompt-assembler.ts';
 import type { CardServices, RemoteCards } from './card-services.ts';
 import type { DisplayDeviceAttention } from './display-device-attention.ts';
@@ -210,11 +211,6 @@ export interface AuxiliaryUsageTally {
   ): void;
 }
 
-/** Brings the pictures of answers into the thread's own folder. */
-export interface GeneratedArtifacts {
-  synchronize(thread: Thread, projectPath: string, messages: readonly AgentMessage[]): Promise<{ messages: AgentMessage[]; changed: boolean }>;
-}
-
 /** An outside program that knows the quotas of many providers. */
 export interface AccountUsageReader {
   /** The ids come most specific first. Never rejects. */
@@ -303,7 +299,7 @@ export interface EngineServices extends CardServices {
   eventBus?: { publishAgentEvent(event: EngineEvent): void; onRemoteEvent?(listener: (remote: { event: EngineEvent }) => void): () => void };
   delegations?: Delegations;
   vantleChat?: RemoteTurns & RemoteCards;
-  generatedArtifactService?: GeneratedArtifacts;
+  generatedArtifactService?: Pick<GeneratedArtifactService, 'synchronize' | 'artifactsFor' | 'projectArtifactDirectory'>;
   /** Follows agents to the phones and simulators they work on. */
   displayDeviceAttention?: DisplayDeviceAttention;
   usageRepo?: UsageLedger;

@@ -78,6 +78,11 @@ export function buildSpecRevisionSystemPrompt(specPath: string, openAnnotations:
   ].join('\n\n');
 }
 
+/** Where pictures go that nobody gave a place. The directory is relative to the project. */
+export function artifactInstruction(directory: string): string {
+  return `When you generate an image for this project and the user names no place for it, save the bitmap under ${directory}/ and include it in your answer as an image output or a Markdown image. A project path that the user names wins.`;
+}
+
 /** Keeps the documents of a feature in the one place where the app finds them. */
 export function engineeringArtifactBoundaryInstruction(artifactDirectory: string): string {
   const folder = `${artifactDirectory.replaceAll('\\', '/').replace(/\/+$/, '')}/`;

@@ -14,7 +14,7 @@ import type { ExecutionScope, PromptMode } from './chat-engine-turns-dispatch.ts
 import type { ChatEngine } from './chat-engine.ts';
 import { promptContextText } from './prompt-context.ts';
 import type { RunScopeGate } from './run-scope-gate.ts';
-import { chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from './system-prompt.ts';
+import { artifactInstruction, chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from './system-prompt.ts';
 import { bindSession, resolveAccountId } from './thread-session.ts';
 import type { TurnRuntime } from './thread-session.ts';
 import { isChat } from './turn-access.ts';
@@ -89,7 +89,7 @@ export async function prepareTurn(
   ]));
   const systemPrompt = composeTurnSystemPrompt({
     behaviorPrompt, behaviorMode: mode, imageDescriptorNote: images.note,
-    ...(isChat(projectId) && { chatPrompt: chatFilesystemBoundaryInstruction(runtime.projectPath) }),
+    chatPrompt: isChat(projectId) ? chatFilesystemBoundaryInstruction(runtime.projectPath) : await pictureInstruction(host, thread),
   });
   const sent = composeBudgetedSend({
     userText: request.text, systemPrompt, hiddenText: [promptContextText(request), images.evidence].filter(Boolean).join('\n\n'),
@@ -164,6 +164,16 @@ function kindOfTurn({ projectId, settings, specAction }: DispatchRequest): { sco
 function inputBudget(host: ChatEngine, projectId: string, { contextWindow, providerId, modelId }: ThreadSettings): number {
   const known = contextWindow ?? host.units.transcripts.modelContextWindow(projectId, providerId, modelId);
   return computePromptBudget({ contextWindow: known }).availableInputTokens;
+}
+
+async function pictureInstruction({ state, log }: ChatEngine, thread: Thread): Promise<string | undefined> {
+  if (thread.projectId === ASSISTANT_SPACE_ID || !state.generatedArtifactService) return undefined;
+  try {
+    return artifactInstruction(await state.generatedArtifactService.projectArtifactDirectory(thread));
+  } catch (error) {
+    log.dev('The folder for the pictures of a thread could not be fixed:', { threadId: thread.id }, error);
+    return undefined;
+  }
 }
 
 /** A model that sees no images gets words in their place. */

@@ -82,8 +82,23 @@ export async function storeTurnMessages(
   if (!host.sessionRegistry.has(sessionId)) return [];
   const merged = mergeAgentMessages(mirror.messages, classified);
   const restored = restoreMirrorAccount(restoreMirrorThinkingLevel(merged, mirror.messages), mirror.messages);
-  await host.threadManager.upsertMessages(projectId, threadId, restored, sessionId);
-  return restored;
+  const since = restored.find(({ id }) => id === anchorId)?.createdAt;
+  const shown = since === undefined ? restored : await withPictures(host, record, restored, since);
+  await host.threadManager.upsertMessages(projectId, threadId, shown, sessionId);
+  return shown;
+}
+
+/** Never rejects: an answer is stored without its pictures rather than not at all. */
+async function withPictures(host: ChatEngine, record: SessionRecord, messages: AgentMessage[], since: number): Promise<AgentMessage[]> {
+  const { projectId, threadId, projectPath } = record;
+  try {
+    const thread = await host.threadManager.getThread(projectId, threadId);
+    const synchronized = thread && await host.state.generatedArtifactService?.synchronize(thread, projectPath, messages, { since });
+    return synchronized?.messages ?? messages;
+  } catch (error) {
+    host.log.error('The pictures of an answer could not be taken in:', { threadId }, error);
+    return messages;
+  }
 }
 
 /** A turn that ended on a failure may never go idle, and what the agent did before would be lost. Never rejects. */

@@ -12,6 +12,7 @@ import { ChatEngineLifecycleBoot } from './chat-engine-lifecycle-boot.ts';
 import { ChatEngineLifecycleShutdown } from './chat-engine-lifecycle-shutdown.ts';
 import { ChatEngineLifecycle } from './chat-engine-lifecycle.ts';
 import { ChatEngineMcpSignIn } from './chat-engine-mcp-sign-in.ts';
+import { ChatEngineMediaArtifacts } from './chat-engine-media-artifacts.ts';
 import { ChatEngineMessagesLoad } from './chat-engine-messages-load.ts';
 import { ChatEngineMessagesWrite } from './chat-engine-messages-write.ts';
 import { ChatEngineMessages } from './chat-engine-messages.ts';
@@ -148,6 +149,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'turns-steer': new ChatEngineTurnsSteer(host),
     'capacity-continue': new ChatEngineCapacityContinue(host),
     'turns-send-prompt': new ChatEngineTurnsSendPrompt(host),
+    'media-artifacts': new ChatEngineMediaArtifacts(host),
     'direct-reply': new ChatEngineDirectReply(host),
     'temporary-chats': new ChatEngineTemporaryChats(host),
     'runtime-agents': new ChatEngineRuntimeAgents(host),

@@ -1,0 +1,260 @@
+import { createHash } from 'node:crypto';
+import { mkdir, opendir, readFile, stat } from 'node:fs/promises';
+import { basename, extname, isAbsolute, join, relative, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { mimeTypeForPath } from '../../lib/mime-types.ts';
+import { featureSlugFromTitle, slugOf } from '../../lib/slug.ts';
+import type { AgentMessage, AgentPart, FilePart } from '../../lib/types/agent-message.ts';
+import type { GeneratedArtifact } from '../../lib/types/generated-artifact.ts';
+import { GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { StorageEngine } from '../storage/storage-engine.ts';
+import { isInside } from '../util/contained-path.ts';
+import { replaceFile } from '../util/replace-file.ts';
+import { candidatesFromMessage, dataImage, IMAGE_EXTENSIONS, isImagePart, pathOfSource } from './image-references.ts';
+import type { ImageCandidate } from './image-references.ts';
+import { threadWorkspaceDirectory } from './thread-workspaces.ts';
+import { collectSuppliedPaths } from './user-supplied-paths.ts';
+
+const MAX_SCAN_DEPTH = 4;
+const MAX_SCAN_FILES = 200;
+const SKIPPED_DIRECTORIES = new Set(['node_modules', '.git', 'tmp']);
+/** A larger one could not be shown. */
+const MAX_IMAGE_BYTES = 32 * 1024 * 1024;
+const ID_TAIL = 24;
+
+export interface ArtifactContext {
+  scope: 'chat' | 'project';
+  projectPath: string;
+  /** Where relative paths begin. */
+  sourceRoot: string;
+  artifactRoot: string;
+  legacyArtifactRoots: string[];
+  /** The user has not opened the file system to the chat, so it gets no files from elsewhere through a picture's name either. */
+  isConfined: boolean;
+}
+
+export interface MaterializedImage {
+  /** Also what makes two pictures the same. */
+  path: string;
+  url: string;
+  mime: string;
+  filename: string;
+}
+
+export interface SynchronizeOptions {
+  /** For the newest messages alone: older pictures belong to answers that are not among them. */
+  since?: number;
+}
+
+/** Brings the pictures that agents make into the conversation, and keeps them where the app can show them. */
+export class GeneratedArtifactService {
+  readonly #storage: Pick<StorageEngine, 'resolve' | 'readRaw' | 'writeRaw'>;
+
+  constructor(storage: Pick<StorageEngine, 'resolve' | 'readRaw' | 'writeRaw'>) {
+    this.#storage = storage;
+  }
+
+  async contextFor(thread: Thread, projectPath: string): Promise<ArtifactContext> {
+    const isChat = thread.projectId === INBOX_PROJECT_ID || thread.projectId === GLOBAL_BROWSER_PROJECT_ID;
+    const workspace = isChat ? threadWorkspaceDirectory(thread) : undefined;
+    if (workspace === undefined) {
+      const artifactRoot = join(projectPath, await this.projectArtifactDirectory(thread));
+      return { scope: 'project', projectPath, sourceRoot: projectPath, artifactRoot, legacyArtifactRoots: [], isConfined: false };
+    }
+    const root = this.#storage.resolve(workspace);
+    const legacyArtifactRoots = ['chats-artifacts', 'chat-artifacts'].map((folder) => this.#storage.resolve(`${folder}/${thread.id}`));
+    return { scope: 'chat', projectPath: root, sourceRoot: root, artifactRoot: root, legacyArtifactRoots, isConfined: !thread.settings?.fileSystemMode };
+  }
+
+  /** Relative to the project. It keeps its name when the thread gets another title: the pictures in it belong to stored answers. */
+  async projectArtifactDirectory({ projectId, id, title }: Pick<Thread, 'projectId' | 'id' | 'title'>): Promise<string> {
+    const record = `projects/${projectId}/threads/${id}/work-folder`;
+    const kept = (await this.#storage.readRaw(record))?.trim();
+    const slug = featureSlugFromTitle(kept || title);
+    if (!kept) await this.#storage.writeRaw(record, slug);
+    return `.tdl/work/${slug}`;
+  }
+
+  /** The answers with their pictures. The given messages stay as they are. */
+  async synchronize(
+    thread: Thread, projectPath: string, messages: readonly AgentMessage[], { since }: SynchronizeOptions = {},
+  ): Promise<{ messages: AgentMessage[]; changed: boolean }> {
+    const copies = messages.map((message) => ({ ...message, parts: [...message.parts] }));
+    const answers = copies.filter(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
+    const last = answers.at(-1);
+    if (!last) return { messages: [...messages], changed: false };
+    const context = await this.contextFor(thread, projectPath);
+    const admit = admission(context, copies);
+    const known = new Set<string>();
+    const candidates = new Map(answers.map((answer) => [answer, candidatesFromMessage(answer)]));
+    let changed = false;
+
+    for (const answer of answers) {
+      const parts = await this.#refreshParts(answer, candidates.get(answer) ?? [], context, known);
+      if (parts.some((part, index) => part !== answer.parts[index]) || parts.length !== answer.parts.length) changed = true;
+      answer.parts = parts;
+    }
+    const add = async (answer: AgentMessage, candidate: ImageCandidate): Promise<void> => {
+      const image = await admit(candidate, answer) ? await this.materialize(candidate, context, answer) : null;
+      if (!image || known.has(image.path)) return;
+      known.add(image.path);
+      answer.parts.push(imagePart(answer, image));
+      changed = true;
+    };
+    for (const answer of answers) {
+      for (const candidate of candidates.get(answer) ?? []) await add(answer, candidate);
+    }
+    for (const { path, modifiedAt } of await this.scanImages(context.artifactRoot)) {
+      if (!known.has(path) && modifiedAt >= (since ?? 0)) await add(last, { source: path });
+    }
+    return { messages: copies, changed };
+  }
+
+  /** Newest first. */
+  async artifactsFor(thread: Thread, projectPath: string, messages: readonly AgentMessage[]): Promise<GeneratedArtifact[]> {
+    const { scope, projectPath: root } = await this.contextFor(thread, projectPath);
+    const artifacts = messages.filter(({ role }) => role === 'assistant').flatMap((message) => message.parts.filter(isImagePart).flatMap((part): GeneratedArtifact[] => {
+      const path = pathOfSource(part.url);
+      if (!path || !isAbsolute(path)) return [];
+      return [{
+        id: `${message.id}:${path}`, kind: 'image', filename: part.filename ?? basename(path), mime: part.mime || imageType(path), path,
+        url: pathToFileURL(path).href, messageId: message.id, createdAt: message.createdAt, scope, ...(isInside(root, path) && { relativePath: relative(root, path) }),
+      }];
+    }));
+    const distinct = [...new Map(artifacts.toReversed().map((artifact) => [artifact.id, artifact])).values()];
+    return distinct.toSorted((left, right) => right.createdAt - left.createdAt || left.filename.localeCompare(right.filename));
+  }
+
+  /** A local file for a picture: the picture itself where the app can show it, else a copy. Null when there is none. */
+  async materialize(candidate: ImageCandidate, context: ArtifactContext, message: Pick<AgentMessage, 'id'>): Promise<MaterializedImage | null> {
+    const embedded = dataImage(candidate.source);
+    const given = candidate.mime?.startsWith('image/') ? candidate.mime : undefined;
+    if (embedded) {
+      const digest = createHash('sha256').update(embedded.bytes).digest('hex');
+      return this.#copy(candidate, context, message, { mime: given ?? embedded.mime, identity: `data:${digest}`, read: async () => embedded.bytes });
+    }
+    const source = pathOfSource(candidate.source);
+    if (!source) return null;
+    const path = resolve(context.sourceRoot, source);
+    const entry = await stat(path).catch(() => undefined);
+    if (!entry?.isFile() || entry.size > MAX_IMAGE_BYTES) return null;
+    const mime = given ?? imageType(path);
+    const homes = [context.artifactRoot, ...context.legacyArtifactRoots, ...(context.scope === 'project' ? [context.projectPath] : [])];
+    if (homes.some((home) => isInside(home, path))) return imageAt(path, mime, candidate.filename ?? basename(path));
+    return this.#copy(candidate, context, message, { mime, identity: path, path, read: () => readFile(path) });
+  }
+
+  /** Newest first. */
+  async scanImages(directory: string, depth = 0): Promise<{ path: string; modifiedAt: number }[]> {
+    const images: { path: string; modifiedAt: number }[] = [];
+    const entries = await opendir(directory).catch(() => []);
+    for await (const entry of entries) {
+      if (images.length >= MAX_SCAN_FILES) break;
+      const path = join(directory, entry.name);
+      if (entry.isDirectory() && depth < MAX_SCAN_DEPTH && !SKIPPED_DIRECTORIES.has(entry.name)) images.push(...await this.scanImages(path, depth + 1));
+      if (!entry.isFile() || !isImageName(entry.name)) continue;
+      const modifiedAt = await stat(path).then(({ mtimeMs }) => mtimeMs, () => undefined);
+      if (modifiedAt !== undefined) images.push({ path, modifiedAt });
+    }
+    return images.toSorted((left, right) => right.modifiedAt - left.modifiedAt).slice(0, MAX_SCAN_FILES);
+  }
+
+  /** What an answer shows already: moved where it can be served, and without what was never made for the reader. */
+  async #refreshParts(answer: AgentMessage, candidates: readonly ImageCandidate[], context: ArtifactContext, known: Set<string>): Promise<AgentPart[]> {
+    const named = new Set(candidates.flatMap(({ source }) => {
+      const path = pathOfSource(source);
+      return path ? resolve(context.sourceRoot, path) : [];
+    }));
+    const parts: AgentPart[] = [];
+    for (const part of answer.parts) {
+      if (!isImagePart(part)) {
+        parts.push(part);
+        continue;
+      }
+      if (isStaleProjectImage(part, context) || isOrphanedProjectImage(part, context, answer, named)) continue;
+      const image = await this.materialize({ source: part.url, mime: part.mime, filename: part.filename }, context, answer);
+      if (image) known.add(image.path);
+      const isMoved = image !== null && (image.url !== part.url || image.mime !== part.mime);
+      parts.push(isMoved ? { ...part, url: image.url, mime: image.mime, filename: image.filename } : part);
+    }
+    return parts;
+  }
+
+  /** One source always has the same copy, which is written once. */
+  async #copy(
+    { filename, source }: ImageCandidate, { artifactRoot }: ArtifactContext, message: Pick<AgentMessage, 'id'>,
+    { mime, identity, path, read }: { mime: string; identity: string; path?: string; read: () => Promise<Buffer> },
+  ): Promise<MaterializedImage | null> {
+    if (!mime.startsWith('image/')) return null;
+    const name = filename ?? (path === undefined ? '' : basename(source));
+    const stem = slugOf(name.slice(0, name.length - extname(name).length)) || `generated-${slugOf(message.id).slice(-10)}`;
+    const copy = join(artifactRoot, `${stem}-${createHash('sha1').update(identity).digest('hex').slice(0, 12)}${extensionFor(mime, path)}`);
+    if (!await stat(copy).then((entry) => entry.isFile(), () => false)) {
+      await mkdir(artifactRoot, { recursive: true });
+      await replaceFile(copy, await read(), { mode: 0o600 });
+    }
+    return imageAt(copy, mime, filename ?? basename(copy));
+  }
+}
+
+/** Whether a picture from elsewhere may come into the conversation's own folder. */
+function admission(
+  { isConfined, artifactRoot, legacyArtifactRoots, sourceRoot }: ArtifactContext, messages: readonly AgentMessage[],
+): (candidate: ImageCandidate, answer: AgentMessage) => Promise<boolean> {
+  let supplied: Promise<Set<string>> | undefined;
+  return async ({ source }, answer) => {
+    const named = isConfined ? pathOfSource(source) : undefined;
+    if (named === undefined) return true;
+    const path = resolve(sourceRoot, named);
+    if ([artifactRoot, ...legacyArtifactRoots].some((root) => isInside(root, path))) return true;
+    supplied ??= collectSuppliedPaths(messages, sourceRoot).then((paths) => new Set(paths));
+    if ((await supplied).has(path)) return true;
+    const asked = messages.findLast(({ role, createdAt }) => role === 'user' && createdAt <= answer.createdAt);
+    const writtenAt = await stat(path).then(({ mtimeMs }) => mtimeMs, () => 0);
+    return asked !== undefined && writtenAt >= asked.createdAt;
+  };
+}
+
+function imagePart(message: AgentMessage, { path, url, mime, filename }: MaterializedImage): FilePart {
+  const id = `${message.id}:generated-image:${path.slice(-ID_TAIL)}`;
+  const taken = new Set(message.parts.map((part) => part.id));
+  let free = id;
+  for (let count = 2; taken.has(free); count += 1) free = `${id}-${count}`;
+  return { id: free, messageID: message.id, type: 'file', mime, url, filename };
+}
+
+/** Scratch output that is no longer served. */
+function isStaleProjectImage({ url }: FilePart, { scope, projectPath, artifactRoot }: ArtifactContext): boolean {
+  const source = pathOfSource(url);
+  if (scope !== 'project' || source === undefined) return false;
+  const path = resolve(projectPath, source);
+  return isInside(join(projectPath, '.tdl'), path) && !isInside(artifactRoot, path);
+}
+
+/** A file of the project that the answer no longer names. */
+function isOrphanedProjectImage(
+  { id, url }: FilePart, { scope, projectPath, artifactRoot }: ArtifactContext, message: AgentMessage, named: ReadonlySet<string>,
+): boolean {
+  const path = pathOfSource(url);
+  if (scope !== 'project' || !id.startsWith(`${message.id}:generated-image:`) || path === undefined || !isAbsolute(path)) return false;
+  return isInside(projectPath, path) && !isInside(artifactRoot, path) && !named.has(path);
+}
+
+function imageAt(path: string, mime: string, filename: string): MaterializedImage {
+  return { path, url: pathToFileURL(path).href, mime, filename };
+}
+
+function imageType(path: string): string {
+  return mimeTypeForPath(path).split(';', 1)[0] ?? '';
+}
+
+function isImageName(name: string): boolean {
+  return (IMAGE_EXTENSIONS as readonly string[]).includes(extname(name).slice(1).toLowerCase());
+}
+
+function extensionFor(mime: string, path?: string): string {
+  if (path !== undefined && isImageName(path)) return extname(path).toLowerCase();
+  const extension = IMAGE_EXTENSIONS.find((known) => imageType(`x.${known}`) === mime);
+  return `.${extension ?? 'png'}`;
+}

@@ -1,0 +1,77 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { parseDataUrl } from '../../lib/image-bytes.ts';
+import { mimeTypeForPath } from '../../lib/mime-types.ts';
+import type { AgentMessage, AgentPart, FilePart } from '../../lib/types/agent-message.ts';
+
+export const IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'bmp', 'svg'] as const;
+
+/** A picture that an agent speaks of. */
+export interface ImageCandidate {
+  /** A path, or a `file:` or `data:` address. */
+  source: string;
+  mime?: string | undefined;
+  filename?: string | undefined;
+}
+
+const PATH = `[^\\s"'\`()<>|*?]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')})`;
+const END = `(?![\\w/-])`;
+const DATA = 'data:image/[a-z\\d.+-]+;base64,[A-Za-z\\d+/=]+';
+const MARKDOWN_IMAGE = /!\[[^[\]\n]{0,500}\]\([ \t]{0,9}(?:<([^<>\n]+)>|([^()\s]+))(?:[ \t]{1,9}"[^"\n]{0,500}")?[ \t]{0,9}\)/g;
+/** Whoever names a file with its folder, or as code, means that file. */
+const NAMED = new RegExp(`\`([^\`\\n]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')}))\`|(?<![\\w/:.~-])((?:file://)?(?:~|\\.{1,2}|[\\w@.-]{1,200})?/${PATH})${END}`, 'gi');
+/** Tools print many names; these are of what they have just made. */
+const PRODUCED = new RegExp(
+  `(?:saved|wrote|written|created|generated|exported|rendered)\\b[^\\n"'\`]{0,60}?["'\`]?(${PATH})${END}|"(?:output|save|saved|dest|destination)[\\w-]{0,20}"\\s*:\\s*"([^"\\n]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')}))"|(${DATA})`, 'gi',
+);
+
+/** Each picture once, in the order in which it is named. */
+export function imageReferences(text: string, surface: 'prose' | 'tool'): ImageCandidate[] {
+  const found = [MARKDOWN_IMAGE, surface === 'prose' ? NAMED : PRODUCED]
+    .flatMap((pattern) => [...text.matchAll(pattern)].flatMap(([, ...groups]) => groups.find(Boolean) ?? []));
+  const sources = found.map((reference) => reference.trim().replace(/^<|>$/g, '')).filter(isImageSource);
+  return [...new Set(sources)].map((source) => ({ source }));
+}
+
+export function candidatesFromMessage({ parts }: AgentMessage): ImageCandidate[] {
+  const candidates = parts.flatMap((part) => {
+    if (part.type === 'text') return imageReferences(part.text, 'prose');
+    if (part.type !== 'tool') return [];
+    const { input, output = '' } = part.state;
+    return [...imageReferences(output, 'tool'), ...imageReferences(JSON.stringify(input ?? ''), 'tool')];
+  });
+  return [...new Map(candidates.toReversed().map((candidate) => [candidate.source, candidate])).values()].toReversed();
+}
+
+/** The bytes of an embedded picture. */
+export function dataImage(url: string): { bytes: Buffer; mime: string } | null {
+  const data = /^data:image\//i.test(url) ? parseDataUrl(url) : undefined;
+  if (!data) return null;
+  try {
+    return { mime: data.mime, bytes: data.isBase64 ? Buffer.from(data.payload, 'base64') : Buffer.from(decodeURIComponent(data.payload), 'utf8') };
+  } catch {
+    return null;
+  }
+}
+
+/** Nothing for an address that is no local file. */
+export function pathOfSource(source: string): string | undefined {
+  if (/^file:/i.test(source)) {
+    try {
+      return fileURLToPath(source);
+    } catch {
+      return undefined;
+    }
+  }
+  if (source.startsWith('~/')) return join(homedir(), source.slice(2));
+  return /^[a-z][a-z\d+.-]+:/i.test(source) ? undefined : source;
+}
+
+export function isImagePart(part: AgentPart): part is FilePart {
+  return part.type === 'file' && (part.mime.startsWith('image/') || mimeTypeForPath(part.url).startsWith('image/'));
+}
+
+function isImageSource(source: string): boolean {
+  return /^data:image\//i.test(source) || new RegExp(`\\.(?:${IMAGE_EXTENSIONS.join('|')})$`, 'i').test(source);
+}
