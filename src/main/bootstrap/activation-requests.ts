@@ -1,5 +1,5 @@
 import { type FSWatcher, watch } from 'node:fs';
-import { readdir, rm } from 'node:fs/promises';
+import { readdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../lib/validation.ts';
 import { ensureDir, readJson, writeJson } from '../storage/config-files.ts';
@@ -53,7 +53,7 @@ export class ActivationRequests {
       const own = name.startsWith(`${process.pid}-`);
       if (!own && !await isExpired(path)) continue;
       // Whoever removes it acts on it: two runs may see the same file.
-      const taken = await rm(path).then(() => true, () => false);
+      const taken = await unlink(path).then(() => true, () => false);
       if (own && taken) this.#open();
     }
   }
