@@ -126,7 +126,11 @@ export class Conversation {
         return this.#showSoon();
       case 'usage.updated': return this.usage.set(event);
       case 'session.status': return this.status.set(event.status);
-      case 'session.idle': return this.status.set(null);
+      case 'session.idle': {
+        // It follows most failures, whose reason must stay.
+        const state = this.status.get()?.state;
+        return state === 'waiting' || state === 'error' ? undefined : this.status.set(null);
+      }
       case 'session.error':
         if (event.issue) this.status.set({ state: 'error', issue: event.issue });
         return;
