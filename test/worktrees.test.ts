@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
@@ -21,6 +21,14 @@ function makeRepository(home: TestHome): string {
   return repo;
 }
 
+function commandOf(pid: number): string {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'latin1');
+  } catch {
+    return '';
+  }
+}
+
 test('a thread works in the worktree of its scope, whose setup is finished after the app was killed', async () => {
   using home = new TestHome();
   const repo = makeRepository(home);
@@ -39,6 +47,8 @@ test('a thread works in the worktree of its scope, whose setup is finished after
       return { target, threadId: thread.id };
     }, repo);
     await expect.poll(() => existsSync(join(checkoutOf(made.target.projectId), 'setup.log'))).toBe(true);
+    // The list of what to end after a crash is written every half second.
+    await expect.poll(() => readFileSync(join(home.profile, 'owned-processes.json'), 'utf8')).toContain(checkoutOf(made.target.projectId));
     await app.stop('SIGKILL');
     return made;
   })();
@@ -54,6 +64,8 @@ test('a thread works in the worktree of its scope, whose setup is finished after
     (await api.invoke('thread:get', target.projectId, threadId))?.workingDirectory
   ), ids);
   await expect.poll(setupState).toBe('interrupted');
+  // The command of then does not run beside the next try.
+  await expect.poll(() => home.processes().filter((pid) => commandOf(pid).startsWith('sleep'))).toEqual([]);
   await app.page.evaluate((target) => api.invoke('scope:worktree:retrySetup', target), ids.target);
   expect(await setupState()).toBe('succeeded');
   await expect.poll(folderOfThread).toBe(checkout);

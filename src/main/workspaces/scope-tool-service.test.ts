@@ -168,7 +168,7 @@ test('a scope that is merged can go at once', async () => {
 
 test('a scope\'s folder is vouched for or refused, and a project on another machine has none here', async () => {
   await using fixture = await start();
-  const { scopes, service, projects, repo, create, git } = fixture;
+  const { scopes, service, projects, repo, create, git, database, manager } = fixture;
   const { target, path } = await create('Moved');
   const provider = scopeRootProvider(new ScopeRootResolver(projects, scopes, service));
   expect(await Promise.all([undefined, 'default', 'deleted', target.scopeBucketId].map((id) => provider.resolveCompatibilityRoot('p', id)))).toEqual([null, repo, repo, path]);
@@ -177,4 +177,7 @@ test('a scope\'s folder is vouched for or refused, and a project on another mach
     .rejects.toThrow('Managed scope root unavailable (branch-mismatch): Expected tdl/moved; Git reports other. Run "Repair worktree"');
   const remote = scopeRootProvider(new ScopeRootResolver({ getProject: async () => ({ ...PROJECT, path: '/srv', source: 'ssh' }) }, scopes));
   await expect(remote.resolveCompatibilityRoot('p', 'default')).rejects.toThrow('Managed scope root unavailable (repository-unavailable): Project p has no local directory.');
+  // Its threads keep the folder they have over there.
+  database.run("INSERT INTO projects (id, name, path, source, thread_limit, created_at, updated_at) VALUES ('r', 'R', '/srv', 'ssh', 70, 0, 0)");
+  expect(await manager.createThread({ projectId: 'r', providerId: 'x', title: 'Far away', workingDirectory: '/srv/app' })).toMatchObject({ workingDirectory: '/srv/app' });
 });

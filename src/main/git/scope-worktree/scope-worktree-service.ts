@@ -10,7 +10,7 @@ import { adoptWorktree, detectAdoptable } from './worktree-adoption.ts';
 import { createManagedWorktree } from './worktree-creation.ts';
 import { listWorktrees, readCurrentCheckout } from './worktree-git.ts';
 import { ScopeWorktreeHealthInspector } from './worktree-health-inspector.ts';
-import { requireGitProject, requireLocalProject, requireManaged } from './worktree-host.ts';
+import { managedWorktrees, requireGitProject, requireLocalProject, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost, WorktreeProjects } from './worktree-host.ts';
 import { WorktreeLifecycle } from './worktree-lifecycle.ts';
 import type { ActiveProcesses } from './worktree-lifecycle.ts';
@@ -160,9 +160,14 @@ export class ScopeWorktreeService {
     return this.enqueue(target.projectId, () => this.#lifecycle.deleteBranch(target, token));
   }
 
-  /** The scopes stay on the board with their worktrees; the caller detaches them. */
+  /** The scopes stay on the board with their worktrees until `detachAll`. */
   confirmDeleteProjectWorktrees(projectId: string, token: string): Promise<void> {
     return this.enqueue(projectId, () => this.#lifecycle.deleteProjectWorktrees(projectId, token));
+  }
+
+  /** Lets every scope of a project work in the project's folder. Touches no file. */
+  detachAll(projectId: string): void {
+    for (const { bucket } of managedWorktrees(this.#host, projectId)) this.#host.scopes.detachManagedRoot(projectId, bucket.id);
   }
 
   mergePreflight(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode): Promise<ScopeMergePreflight> {

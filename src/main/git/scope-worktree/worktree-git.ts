@@ -78,7 +78,9 @@ export async function resolveRepositoryRoot(repoPath: string): Promise<string> {
 }
 
 export async function readCurrentCheckout(repoPath: string): Promise<{ branch: string; commit: string }> {
-  const branch = (await runGit(['rev-parse', '--abbrev-ref', 'HEAD'], { cwd: repoPath })).trim();
+  const branch = (await runGit(['rev-parse', '--abbrev-ref', 'HEAD'], { cwd: repoPath }).catch((cause: unknown) => {
+    throw new Error('The repository has no commit yet, and a worktree starts from one', { cause });
+  })).trim();
   if (branch === 'HEAD') throw new Error('Managed worktrees require a named current branch (detached HEAD)');
   return { branch, commit: (await runGit(['rev-parse', 'HEAD'], { cwd: repoPath })).trim() };
 }

@@ -135,6 +135,8 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   expect(await service.confirmMerge(clash.target, into.target, 'merge-delete', merge.confirmationId)).toEqual({ merged: false, conflicted: ['a.txt'] });
   expect(rootOf(clash.target)?.kind).toBe('worktree');
   expect(readFileSync(join(clash.path, 'a.txt'), 'utf8')).toBe('ours');
+  const late = await service.mergePreflight(clash.target, into.target, 'merge-keep');
+  await expect(service.confirmMerge(clash.target, into.target, 'merge-keep', late.confirmationId)).rejects.toThrow('another merge is in progress');
   expect(threads).toEqual(['moved']);
 });
 

@@ -80,12 +80,13 @@ export class WorktreeMerge {
     return { merged: true, conflicted: [] };
   }
 
-  async #removeSource({ target, mode, descriptor: { branch }, sourcePath }: MergeRecord, repoPath: string, mergedInto: string): Promise<void> {
+  async #removeSource({ target, mode, descriptor: { branch }, sourcePath, work }: MergeRecord, repoPath: string, mergedInto: string): Promise<void> {
     const { projectId, scopeBucketId } = target;
-    // A commit may have come while the merge ran.
-    await runGit(['merge-base', '--is-ancestor', refOf(branch), 'HEAD'], { cwd: mergedInto }).catch((cause: unknown) => {
-      throw new Error(`The merge is done, but ${branch} has commits that are not part of it, so its scope was kept`, { cause });
-    });
+    // Somebody may have gone on working while the merge ran.
+    const isMerged = await runGit(['merge-base', '--is-ancestor', refOf(branch), 'HEAD'], { cwd: mergedInto }).then(() => true, () => false);
+    if (!isMerged || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), work)) {
+      throw new Error(`The merge is done, but there is newer work on ${branch}, so its scope was kept`);
+    }
     await removeWorktreeCheckout(repoPath, sourcePath, true);
     if (mode === 'merge-delete') await this.#options.scopeThreads?.deleteThreadsInScope(projectId, scopeBucketId);
     else await this.#options.scopeThreads?.moveThreadsOutOfScope(projectId, scopeBucketId);
@@ -129,14 +130,21 @@ async function resolveMergeTargetRoot(
 
 /** Answers the files in conflict; the merge then waits in the folder for somebody to resolve them. */
 async function mergeBranch(folder: string, branch: string): Promise<string[]> {
+  if (await isMerging(folder)) throw new Error('The merge into the target scope could not start: another merge is in progress there. Finish or abort it first.');
   try {
     await runGitChecked(['merge', '--no-edit', branch], { cwd: folder, timeoutMs: LONG_GIT_TIMEOUT_MS });
     return [];
   } catch (cause) {
     const conflicted = await unmergedFiles(folder);
-    if (conflicted.length === 0) throw new Error(`The merge into the target scope could not start: ${messageOf(cause)}`, { cause });
-    return conflicted;
+    if (conflicted.length > 0) return conflicted;
+    // A hook may have refused a merge that was all but done.
+    if (await isMerging(folder)) await runGit(['merge', '--abort'], { cwd: folder });
+    throw new Error(`The merge into the target scope could not start: ${messageOf(cause)}`, { cause });
   }
+}
+
+function isMerging(folder: string): Promise<boolean> {
+  return runGit(['rev-parse', '--verify', '--quiet', 'MERGE_HEAD'], { cwd: folder }).then(() => true, () => false);
 }
 
 async function unmergedFiles(folder: string): Promise<string[]> {

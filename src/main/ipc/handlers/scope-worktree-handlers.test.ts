@@ -8,12 +8,12 @@ vi.setConfig(GIT_TEST_TIMEOUT);
 
 test('pages make worktrees, follow the steps, and remove all of a project', async () => {
   await using fixture = await worktreeFixture();
-  const { scopes, service, newScope, rootOf, scopeFolder } = fixture;
+  const { service, newScope, rootOf, scopeFolder } = fixture;
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const answers: unknown[] = [];
   registerScopeWorktreeHandlers({
     ipc: { handle: (channel, handler) => void handlers.set(channel, (...args) => Reflect.apply(handler, undefined, args)) },
-    scopeManager: scopes, scopeWorktrees: service, scopeConfirmations: { answer: (...answer) => void answers.push(answer) },
+    scopeWorktrees: service, scopeConfirmations: { answer: (...answer) => void answers.push(answer) },
   });
   const sent: unknown[][] = [];
   const sender = { send: (...message: unknown[]) => void sent.push(message), isDestroyed: () => false, isCrashed: () => false, isLoadingMainFrame: () => false };

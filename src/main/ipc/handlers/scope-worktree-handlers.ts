@@ -1,10 +1,8 @@
-import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeTarget } from '../../../lib/types/scope.ts';
 import { SCOPE_LIFECYCLE_ACTIONS, SCOPE_MERGE_MODES } from '../../../lib/types/scope-worktree.ts';
 import type { WorktreeProgress } from '../../../lib/types/scope-worktree.ts';
 import { assertEnum, validateBoolean, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import type { IpcEvent } from '../../../shell/index.ts';
-import type { ScopeManager } from '../../engines/scope-manager.ts';
 import type { ScopeWorktreeService } from '../../git/scope-worktree/scope-worktree-service.ts';
 import { sendToRenderer } from '../renderer-delivery.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
@@ -14,14 +12,13 @@ import { validateScopeAdoptInput, validateScopeWorktreeCreateInput, validateSour
 
 export interface ScopeWorktreeHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
-  scopeManager: Pick<ScopeManager, 'getBoard' | 'detachManagedRoot'>;
   scopeWorktrees: ScopeWorktreeService;
   /** What agents want to do to scopes and the user decides. */
   scopeConfirmations: { answer(requestId: string, approved: boolean): void };
 }
 
 /** The worktrees of scopes, as pages make, mend, merge and remove them. */
-export function registerScopeWorktreeHandlers({ ipc, scopeManager, scopeWorktrees, scopeConfirmations }: ScopeWorktreeHandlerContext): void {
+export function registerScopeWorktreeHandlers({ ipc, scopeWorktrees, scopeConfirmations }: ScopeWorktreeHandlerContext): void {
   ipc.handle('scope:worktree:sourceInfo', (_event, project) => scopeWorktrees.sourceInfo(projectIdOf(project)));
   ipc.handle('scope:worktree:detectAdoptable', (_event, project, path) => scopeWorktrees.detectAdoptable(projectIdOf(project), validateSourcePath(path)));
   ipc.handle('scope:worktree:create', (event, scope, input) => {
@@ -53,7 +50,7 @@ export function registerScopeWorktreeHandlers({ ipc, scopeManager, scopeWorktree
   ipc.handle('scope:worktree:confirmDeleteProject', async (_event, project, token) => {
     const projectId = projectIdOf(project);
     await scopeWorktrees.confirmDeleteProjectWorktrees(projectId, tokenOf(token));
-    for (const { id, root } of scopeManager.getBoard(projectId).buckets) if (isManagedScopeRoot(root)) scopeManager.detachManagedRoot(projectId, id);
+    scopeWorktrees.detachAll(projectId);
   });
 
   ipc.handle('scope:worktree:mergePreflight', (_event, scope, mergeTarget, mode) =>
