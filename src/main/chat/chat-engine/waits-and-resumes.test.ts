@@ -101,3 +101,54 @@ test('a wait whose thread was stopped, or moved on, is not followed by a turn', 
   expect([thread?.status, retries.listPending(), driver.prompts.length]).toEqual(['failed', [], 2]);
   expect(thread?.lastError).toContain('uses another agent now');
 });
+
+test('at launch a thread whose turn had ended on a limit shows that it waits; an older limit counts for nothing', async () => {
+  await using running = await start(new ScriptedDriver());
+  const { engine, retries, createThread } = running;
+  const { threadManager } = engine;
+  const said = (id: string, role: 'user' | 'assistant', createdAt: number, error?: string) => ({ id, role, createdAt, parts: [], ...(error && { error }) });
+  const limit = 'Usage limit reached';
+  for (const [id, messages] of Object.entries({
+    limited: [said('l1', 'user', 1), said('l2', 'assistant', 2, limit)],
+    older: [said('o1', 'assistant', 1, limit), said('o2', 'user', 2)],
+    billed: [said('b1', 'user', 1), said('b2', 'assistant', 2, 'Your credit is used up')],
+  })) {
+    await createThread(id);
+    await threadManager.upsertMessages(TEST_PROJECT, id, messages);
+    await threadManager.setSessionId(TEST_PROJECT, id, `${id}-session`, 'pi');
+    await threadManager.setStatus(TEST_PROJECT, id, 'executing');
+  }
+  await engine.units['thread-lifecycle'].repairPendingRetryThreadStatuses();
+  const statuses = Object.fromEntries((await threadManager.listAllThreads()).map(({ id, status }) => [id, status]));
+  expect(statuses).toEqual({ thread: 'created', limited: 'working-paused', older: 'executing', billed: 'executing' });
+  expect(retries.listPending()).toMatchObject([{ threadId: 'limited', issueKind: 'quota', retryAt: Date.now() + 60 * MINUTE }]);
+});
+
+test('after a restart only threads that may go on do, and their agents hear of the sub-agents that were lost', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await start(driver);
+  const { engine, createThread, events } = running;
+  const { threadManager, database } = engine;
+  const card = (id: string, pawn?: boolean) => ({
+    id, messageID: 'cards', type: 'subagent' as const, activity: { status: 'running' as const, agent: 'helper', description: `Helper ${id}`, agentId: id, pawn },
+  });
+  const ids = ['plain', 'archived', 'coordinator', 'worker', 'stopped', 'sessionless'];
+  for (const id of ids) {
+    await createThread(id);
+    await threadManager.upsertMessages(TEST_PROJECT, id, [{ id: `${id}-ask`, role: 'user', createdAt: 1, parts: [{ id: `${id}-t`, messageID: `${id}-ask`, type: 'text', text: 'Count the files' }] }]);
+    if (id !== 'sessionless') await threadManager.setSessionId(TEST_PROJECT, id, await driver.createSession(), 'pi');
+    await threadManager.setStatus(TEST_PROJECT, id, 'interrupted');
+  }
+  await threadManager.upsertMessages(TEST_PROJECT, 'plain', [{ id: 'cards', role: 'assistant', createdAt: 2, parts: [card('one'), card('two', true)] }]);
+  database.run("UPDATE threads SET archived = 1 WHERE id = 'archived'");
+  database.run("UPDATE threads SET assignment_role = id WHERE id IN ('coordinator', 'worker')");
+  await threadManager.markStoppedByUser(TEST_PROJECT, 'stopped');
+  const threads = await Promise.all(ids.map((id) => threadManager.getThread(TEST_PROJECT, id)));
+  await engine.resumeRecoveredThreads(threads.filter((thread) => thread !== undefined));
+
+  expect(driver.prompts).toHaveLength(1);
+  expect(driver.prompts[0]?.text).toMatch(/Count the files[^]*a sub-agent was running[^]*Helper one \(one\)/);
+  const [, cards] = await threadManager.loadMessageRecords(TEST_PROJECT, 'plain');
+  expect(cards?.parts.map((part) => part.type === 'subagent' && part.activity.status)).toEqual(['error', 'running']);
+  expect(events).toContainEqual(expect.objectContaining({ type: 'message.part.updated', part: expect.objectContaining({ id: 'one' }) }));
+});
