@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { EstimateModelCost } from '../../src/main/drivers/cli-session.ts';
-import { CodexDriver, type CodexProviders, type CodexSecrets } from '../../src/main/drivers/codex-driver/codex-driver.ts';
+import { CodexDriver, type CodexGatewayTool, type CodexProviders, type CodexSecrets } from '../../src/main/drivers/codex-driver/codex-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 
@@ -25,9 +25,9 @@ export class CodexHome {
     this.#configure('signed-out', []);
   }
 
-  startDriver(environment: Record<string, string> = {}, providers?: CodexProviders, secrets?: CodexSecrets): DriverUnderTest<CodexDriver> {
+  startDriver(environment: Record<string, string> = {}, providers?: CodexProviders, secrets?: CodexSecrets, gatewayTools: CodexGatewayTool[] = []): DriverUnderTest<CodexDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
-    const driver = new CodexDriver(storage, providers, secrets, { ...this.environment, CODEX_HOME: join(this.folder, 'home/.codex'), ...environment }, { estimateCost });
+    const driver = new CodexDriver(storage, providers, secrets, { ...this.environment, CODEX_HOME: join(this.folder, 'home/.codex'), ...environment }, { estimateCost, gatewayTools });
     return new DriverUnderTest(driver, this.project, { harnessId: 'codex', modelId: 'gpt-5.5', permissionLevel: 'auto_review' });
   }
 

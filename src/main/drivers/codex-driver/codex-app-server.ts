@@ -40,6 +40,8 @@ export interface ActiveAppServerTurn {
   countedTotal?: number;
   /** Codex waits to try a request again. */
   isWaiting?: boolean;
+  /** Running turns of agents it started: native thread to turn id. */
+  readonly children: Map<string, string>;
   /** Somebody stopped it. */
   interrupted?: boolean;
   /** Codex has reported the end; the driver has not settled the turn yet. */

@@ -39,7 +39,7 @@ export class CodexDriverQuestions {
   /** Answers when the user has; throws for what the app does not serve. */
   handleServerRequest(host: AppServerHost, id: JsonRpcId, method: string, params: UnknownRecord): Promise<unknown> {
     const { turns, runtime } = this.#driver.units;
-    const active = turns.activeTurnForNotification(params, host);
+    const active = turns.activeTurnForRequest(params, host);
     if (!active) return runtime.respondToUnsupportedAppServerRequest(method);
     if (method === 'item/tool/call') return this.#callTool(active, id, params);
     const permission = APPROVALS[method];

@@ -37,6 +37,7 @@ export class CodexDriverTurns {
       await runtime.finishAppServerTurn(active, messageOf(error, 'Codex turn could not be interrupted'));
       throw error;
     }
+    await this.#stopChildren(active);
     await this.#stopCommands(active).catch((error: unknown) => this.#base.log.dev('Codex commands of a stopped turn could not be ended:', error));
     await runtime.finishAppServerTurn(active);
   }
@@ -53,6 +54,23 @@ export class CodexDriverTurns {
     return own.length === 1 ? own[0] : undefined;
   }
 
+  /** An agent that a turn started asks on the turn's behalf. */
+  activeTurnForRequest(params: UnknownRecord, host: AppServerHost): ActiveAppServerTurn | undefined {
+    const threadId = textOf(params, 'threadId') ?? '';
+    return this.activeTurnForNotification(params, host)
+      ?? [...this.#driver.activeTurns.values()].find((active) => active.host === host && active.children.has(threadId));
+  }
+
+  /** Keeps account of the agents that turns start: their own work is not part of the conversation. */
+  noteChildTurn(host: AppServerHost, method: string, params: UnknownRecord): void {
+    const turn = recordOf(params, 'turn') ?? {};
+    const [threadId, turnId] = [textOf(params, 'threadId'), textOf(turn, 'id')];
+    if (threadId === undefined || turnId === undefined) return;
+    const own = [...this.#driver.activeTurns.values()].filter((active) => active.host === host);
+    if (method === 'turn/started') own.find((active) => active.turnId === turn['rootTurnId'])?.children.set(threadId, turnId);
+    if (method === 'turn/completed') for (const active of own) active.children.delete(threadId);
+  }
+
   /** Codex also compacts a conversation while no turn of it is known here. */
   reportBetweenTurnCompaction(method: string, params: UnknownRecord): void {
     if (method !== 'item/started' && method !== 'item/completed') return;
@@ -62,6 +80,13 @@ export class CodexDriverTurns {
     if (!binding || item?.['type'] !== 'contextCompaction') return;
     this.#reportCompaction(binding.projectPath, binding.sessionId, item, method === 'item/completed')
       .catch((error: unknown) => this.#base.log.dev('Codex between-turn compaction report failed:', error));
+  }
+
+  /** They would go on without the agent that wanted their work. */
+  async #stopChildren({ host, children }: ActiveAppServerTurn): Promise<void> {
+    const { runtime } = this.#driver.units;
+    await Promise.all([...children].map(([threadId, turnId]) => runtime.appServerRequest(host, 'turn/interrupt', { threadId, turnId })
+      .catch((error: unknown) => this.#base.log.dev('Codex agent of a stopped turn could not be stopped:', error))));
   }
 
   /** Codex lets commands outlive their turn, as it must for a server the agent started earlier. */

@@ -36,6 +36,7 @@ export class CodexNotifications {
     if (this.#settleWaiters(host, method, params)) return;
     const active = units.turns.activeTurnForNotification(params, host);
     if (!active) {
+      units.turns.noteChildTurn(host, method, params);
       units.turns.reportBetweenTurnCompaction(method, params);
       return;
     }

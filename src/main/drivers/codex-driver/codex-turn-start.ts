@@ -51,7 +51,9 @@ export class CodexTurnStarter {
       this.#base.emit({ type: 'session.idle', sessionId });
       return;
     }
-    const active: ActiveAppServerTurn = { host, session, nativeThreadId: loaded.threadId, messageOffset, completionReceived: false, finished: false };
+    const active: ActiveAppServerTurn = {
+      host, session, nativeThreadId: loaded.threadId, messageOffset, children: new Map(), completionReceived: false, finished: false,
+    };
     activeTurns.set(sessionId, active);
     try {
       const answer = await units.runtime.appServerRequest(host, 'turn/start', {

@@ -1,0 +1,158 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { PermissionRequest } from '../src/lib/types/agent-event.ts';
+import type { CodexDriver } from '../src/main/drivers/codex-driver/codex-driver.ts';
+import { waitFor } from './running-app.ts';
+import { CodexHome } from './support/codex-home.ts';
+import type { DriverUnderTest } from './support/driver-under-test.ts';
+import { ModelServer } from './support/model-server.ts';
+
+// What it shares with other programs is tried with all of them together.
+
+let model: ModelServer;
+let home: CodexHome;
+let codex: DriverUnderTest<CodexDriver>;
+let session: string;
+
+beforeAll(async () => {
+  model = await ModelServer.start();
+  home = new CodexHome(model.url);
+  codex = home.startDriver();
+});
+
+afterAll(async () => {
+  codex[Symbol.dispose]();
+  await model[Symbol.asyncDispose]();
+  home[Symbol.dispose]();
+});
+
+beforeEach(async () => {
+  session = await codex.driver.createSession(home.project, 'Test');
+});
+
+const settings = { modelId: 'gpt-5.5', permissionLevel: 'auto_review' } as const;
+const asked = () => codex.events.flatMap((event) => (event.type === 'permission.asked' ? [event.permission] : []));
+const allAsked = (count: number) => waitFor(() => (asked().length === count ? asked() : undefined));
+
+test('each approval reaches the command it is for, whatever else asks at the time', async () => {
+  const other = join(home.folder, 'other');
+  mkdirSync(other);
+  const session2 = await codex.driver.createSession(other, 'Elsewhere');
+  const prompt = { text: 'Go', attachments: [], settings };
+  codex.events.length = 0;
+  model.script({ run: 'touch wanted' });
+  await codex.driver.sendPrompt(home.project, { ...prompt, sessionId: session });
+  await allAsked(1);
+  model.script({ run: 'touch unwanted' }, { text: 'Done' }, { text: 'Done' });
+  await codex.driver.sendPrompt(other, { ...prompt, sessionId: session2 });
+  const [first, second] = await allAsked(2) as [PermissionRequest, PermissionRequest];
+  expect([first.sessionId, second.sessionId, first.id === second.id]).toEqual([session, session2, false]);
+  await codex.driver.replyPermission(other, second.id, 'reject', undefined, session2);
+  await expect(codex.driver.replyPermission(home.project, second.id, 'once', undefined, session2)).rejects.toThrow('no longer pending');
+  await codex.driver.replyPermission(home.project, first.id, 'once', undefined, session);
+  await waitFor(() => codex.events.filter(({ type }) => type === 'session.idle').length === 2 || undefined);
+  expect([existsSync(join(home.project, 'wanted')), existsSync(join(other, 'unwanted'))]).toEqual([true, false]);
+
+  // A server that was started again counts from the beginning.
+  await codex.driver.restartRuntime();
+  model.script({ run: 'touch later' }, { text: 'Done' });
+  await codex.send(session, 'Again');
+  const { permission } = await codex.next('permission.asked');
+  expect([first.id, second.id]).not.toContain(permission.id);
+  await codex.driver.replyPermission(home.project, permission.id, 'once', undefined, session);
+  await codex.next('session.idle');
+  expect(existsSync(join(home.project, 'later'))).toBe(true);
+});
+
+test('an agent that the agent started asks too, and stops with it', async () => {
+  model.script({ tool: 'multi_agent_v1/spawn_agent', input: { message: 'Help' } }, { run: 'touch one' }, { run: 'touch two' }, { text: 'Done' }, { text: 'Done' });
+  await codex.send(session, 'Share the work');
+  const [first, second] = await allAsked(2) as [PermissionRequest, PermissionRequest];
+  expect([first.sessionId, second.sessionId]).toEqual([session, session]);
+  await codex.driver.replyPermission(home.project, first.id, 'once', undefined, session);
+  await waitFor(() => existsSync(join(home.project, 'one')) || existsSync(join(home.project, 'two')) || undefined);
+  await codex.driver.abort(home.project, session);
+  await codex.next('session.idle');
+  expect(existsSync(join(home.project, 'one')) && existsSync(join(home.project, 'two'))).toBe(false);
+});
+
+test('asks in its own way, and can ask in its own words', async () => {
+  const question = { id: 'colour', header: 'Colour', question: 'Which colour?', options: [{ label: 'Red', description: 'r' }, { label: 'Blue', description: 'b' }] };
+  model.script({ tool: 'request_user_input', input: { questions: [question] } }, { text: 'Fine' }, { text: 'Fine' });
+  await codex.send(session, 'Paint');
+  const { requestId, questions } = await codex.next('question.asked');
+  expect(questions).toMatchObject([{ prompt: 'Which colour?', options: ['Red', 'Blue'] }]);
+  await codex.driver.replyToQuestion(home.project, session, requestId, [['Blue']]);
+  await codex.next('session.idle');
+  expect(model.requests.some(({ text }) => text.includes('{\\"answers\\":{\\"colour\\":{\\"answers\\":[\\"Blue\\"]}}}'))).toBe(true);
+  await expect(codex.driver.replyToQuestion(home.project, session, requestId, [['Red']])).rejects.toThrow('no longer waits');
+});
+
+test('calls the tools of the app, which the turn was granted', async () => {
+  const calls: unknown[] = [];
+  const gateway = createServer((request, response) => {
+    request.setEncoding('utf8').on('data', (body) => calls.push([request.url, request.headers.authorization, JSON.parse(body)]));
+    request.on('end', () => response.end(JSON.stringify({ content: [{ type: 'text', text: 'A utility was found' }] })));
+  }).listen(0, '127.0.0.1');
+  await waitFor(() => gateway.address() ?? undefined);
+  const tool = { name: 'tdl_util_find', description: 'Finds', inputSchema: { type: 'object', properties: { query: { type: 'string' } } }, route: '/find' };
+  using driver = home.startDriver({}, undefined, undefined, [tool]);
+  const url = `http://127.0.0.1:${(gateway.address() as AddressInfo).port}`;
+  await driver.driver.publishUtilityGatewayEndpoint(home.project, session, { url, token: 'secret', toolNames: ['tdl_util_find'] });
+  model.script({ tool: 'tdl_util_find', input: { query: 'x' } }, { text: 'Found' });
+  expect(await driver.ask(session, 'Find it')).toBe('Found');
+  expect(calls).toEqual([['/find', 'Bearer secret', { query: 'x' }]]);
+  expect(model.lastRequest.text).toContain('A utility was found');
+  await driver.driver.publishUtilityGatewayEndpoint(home.project, session, null);
+  model.script({ tool: 'tdl_util_find', input: {} }, { text: 'Not found' });
+  await driver.ask(session, 'Again');
+  expect(model.lastRequest.text).toContain('The utility tool is not active for this turn');
+  gateway.close();
+});
+
+test('reads only where it may only read, and never asks where it may do all', async () => {
+  model.script({ run: 'touch reading' }, { text: 'Could not' }, { run: 'touch free' }, { text: 'Done' });
+  await codex.ask(session, 'Look', { readOnly: true });
+  expect(existsSync(join(home.project, 'reading'))).toBe(false);
+  await codex.ask(session, 'Do', { settings: { ...settings, permissionLevel: 'full_access' } });
+  expect(existsSync(join(home.project, 'free'))).toBe(true);
+  expect(asked()).toEqual([]);
+});
+
+test('a conversation changes its provider, and another instance of the app goes on with it', async () => {
+  const provider = { id: 'mine', name: 'Mine', harnessId: 'codex', enabled: true, baseURL: `${model.url}/mine`, models: [{ id: 'model-x' }] };
+  using first = home.startDriver({}, { listEnabled: () => [provider] }, { resolve: async () => null });
+  model.script({ text: 'Noted' }, { text: 'Blue' }, { text: 'Still blue' });
+  await first.ask(session, 'My colour is blue');
+  expect(await first.ask(session, 'Which colour?', { settings: { ...settings, providerId: 'mine', modelId: 'mine/model-x' } })).toBe('Blue');
+  expect(model.lastRequest).toMatchObject({ path: '/mine/responses', text: expect.stringContaining('My colour is blue') });
+  expect(await first.ask(session, 'Which colour?')).toBe('Still blue');
+  expect(model.lastRequest.path).toBe('/v1/responses');
+
+  expect(await first.driver.canHandOffIdleSession(home.project, session)).toEqual({ blocked: false });
+  const busy = await first.driver.createSession(home.project, 'Busy');
+  model.script({ text: 'An answer that is never finished', hang: true });
+  await first.send(busy, 'Talk');
+  await first.next('message.part.delta');
+  expect(await first.driver.releaseIdleSessionForTransfer(home.project, session)).toEqual({ owner: true, released: true });
+  using second = home.startDriver();
+  model.script({ text: 'Blue as ever' });
+  expect(await second.ask(session, 'Which colour?')).toBe('Blue as ever');
+  expect(model.lastRequest.text).toContain('My colour is blue');
+  await first.driver.abort(home.project, busy);
+  expect(await second.driver.releaseIdleSessionForTransfer(home.project, session)).toEqual({ owner: true, released: true });
+});
+
+test('a command can write to the repository, and shows as the user would type it', async () => {
+  mkdirSync(join(home.project, '.git'));
+  model.script({ run: 'echo "it\'s" > .git/note' }, { text: 'Done' });
+  await codex.send(session, 'Note it');
+  const { permission } = await codex.next('permission.asked');
+  expect(permission.patterns).toContain('echo "it\'s" > .git/note');
+  await codex.driver.replyPermission(home.project, permission.id, 'once', undefined, session);
+  await codex.next('session.idle');
+  expect(readFileSync(join(home.project, '.git/note'), 'utf8')).toBe('it\'s\n');
+});
