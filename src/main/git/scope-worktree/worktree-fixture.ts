@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { cpSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { afterAll } from 'vitest';
 import type { Project } from '../../../lib/types/project.ts';
 import type { ScopeTarget, SetupCommandSpec } from '../../../lib/types/scope.ts';
 import type { WorktreeProgressEvent } from '../../../lib/types/scope-worktree.ts';
@@ -30,10 +31,12 @@ function commit(cwd: string, file: string, text: string): string {
 
 /** Made once, and copied for each test. */
 let template: { folder: string; pullRequestHead: string } | undefined;
+afterAll(() => {
+  if (template) rmSync(template.folder, { recursive: true, force: true });
+});
 
 function makeTemplate(): { folder: string; pullRequestHead: string } {
   const folder = mkdtempSync(join(tmpdir(), 'worktrees-template-'));
-  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
   const repo = join(folder, 'repo');
   git(folder, 'init', '-qb', 'main', 'repo');
   git(repo, 'config', 'user.name', 'Test');
