@@ -4,12 +4,13 @@ import type { AgentMessage, UserPresentation } from '../types/agent-message.ts';
 import type { DirectReply } from '../types/direct-reply.ts';
 import type { HarnessRestartResult, ModelContext, PromptAttachment, ScopedHarnessCommand } from '../types/driver.ts';
 import type { GeneratedArtifact, PlanArtifact } from '../types/generated-artifact.ts';
+import type { ImageDescriptorAction, ImageDescriptorCard } from '../types/image-descriptor.ts';
 import type { PendingQuestionRequest } from '../types/pending-question.ts';
 import type { ProjectPromptReference, PromptReference } from '../types/prompt-reference.ts';
 import type { ProviderCatalog } from '../types/provider-catalog.ts';
 import type { SessionStatus } from '../types/session.ts';
 import type { ThreadProcess } from '../types/task-manager.ts';
-import type { Thread, ThreadSettings } from '../types/thread.ts';
+import type { Thread, ThreadModelSelection, ThreadSettings } from '../types/thread.ts';
 import { channel } from './channel.ts';
 
 export const invokeAgentContract = {
@@ -62,9 +63,9 @@ export const invokeAgentContract = {
   'agent:replyPermission': channel<(
     projectId: string, requestId: string, reply: 'once' | 'always' | 'reject', instruction?: string,
   ) => void>(),
-  'agent:listImageDescriptorErrors': channel<(projectId: string, threadId: string) => unknown>(),
+  'agent:listImageDescriptorErrors': channel<(projectId: string, threadId: string) => ImageDescriptorCard[]>(),
   'agent:replyImageDescriptor': channel<(
-    projectId: string, threadId: string, requestId: string, action: unknown, selection?: unknown, imagePath?: string,
+    projectId: string, threadId: string, requestId: string, action: ImageDescriptorAction, selection?: ThreadModelSelection, imagePath?: string,
   ) => void>(),
   'agent:deleteMessages': channel<(
     projectId: string, threadId: string, messageId: string, mode: 'down' | 'single' | 'up',

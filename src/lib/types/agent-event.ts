@@ -1,6 +1,7 @@
 import type { ProviderIssue } from '../provider-issue.ts';
 import type { AccountCredits, BankedResets, RateLimitWindow } from './account-usage.ts';
 import type { AgentPart, AgentQuestion } from './agent-message.ts';
+import type { ImageDescriptorAction, ImageDescriptorCard } from './image-descriptor.ts';
 import type { PermissionPolicySummary, PermissionReply } from './permission.ts';
 import type { ProviderCatalog } from './provider-catalog.ts';
 import type { SessionStatus } from './session.ts';
@@ -189,6 +190,23 @@ export interface ProviderCatalogUpdatedEvent {
   catalogs: ProviderCatalog[];
 }
 
+export interface ImageDescriptorErrorEvent {
+  type: 'imageDescriptor.error';
+  sessionId: string;
+  projectId: string;
+  threadId: string;
+  request: ImageDescriptorCard;
+}
+
+export interface ImageDescriptorResolvedEvent {
+  type: 'imageDescriptor.resolved';
+  sessionId: string;
+  projectId: string;
+  threadId: string;
+  requestId: string;
+  action: ImageDescriptorAction;
+}
+
 /** What reaches the windows: the drivers' events and the engine's own. */
 export type EngineEvent =
   | AgentEvent
@@ -196,4 +214,6 @@ export type EngineEvent =
   | ThreadErrorEvent
   | CheckpointUpdatedEvent
   | CheckpointLiveUpdatedEvent
+  | ImageDescriptorErrorEvent
+  | ImageDescriptorResolvedEvent
   | ProviderCatalogUpdatedEvent;

@@ -28,6 +28,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     this.#registerTurnChannels(ipc);
     this.#registerSessionChannels(ipc);
     this.#registerCardChannels(ipc);
+    this.#registerImageCardChannels(ipc);
     this.#registerSecretChannels(ipc);
     this.#registerMessageChannels(ipc);
     this.#registerSideChatChannels(ipc);
@@ -138,6 +139,18 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ipc.handle('agent:updateQuestion', async (_event, projectId, threadId, requestId, index, answers, next) => (
       await questions.updateQuestion(...threadIds(projectId, threadId), requireString(requestId, 'Question request ID'), index, answers, next) ?? null
     ));
+  }
+
+  #registerImageCardChannels(ipc: Ipc): void {
+    const descriptions = this.host.units['media-visual'];
+    ipc.handle('agent:listImageDescriptorErrors', (_event, ...ids) => descriptions.listImageDescriptorErrors(...threadIds(...ids)));
+    ipc.handle('agent:replyImageDescriptor', (_event, ...[project, thread, request, action, selection, path]) => {
+      const [projectId, threadId] = threadIds(project, thread);
+      return descriptions.replyImageDescriptor({
+        projectId, threadId, requestId: requireString(request, 'Image descriptor request ID'), action, selection: selection ?? undefined,
+        imagePath: given(path, (text) => requireString(text, 'Image path', true)),
+      });
+    });
   }
 
   #registerSecretChannels(ipc: Ipc): void {

@@ -221,7 +221,7 @@ export class ChatEnginePermissions extends EngineUnit {
     units.questions.clearPendingQuestionsForSession(sessionId);
     this.clearPendingPermissionsForSession(sessionId);
     if (!sideChatOf(this.host, sessionId)) await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
-    await units['media-visual']?.abortImageDescriptorWork(sessionId, threadId);
+    await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
     await driver.abort(session.projectPath, sessionId);
   }
 

@@ -46,7 +46,8 @@ export class ChatEngineTurnsStream extends EngineUnit {
   /** To every window here, and to the instances that show the thread too. */
   deliver(event: EngineEvent): void {
     for (const { contents } of this.host.state.windows.all()) sendToRenderer(contents, 'agent:event', event);
-    this.host.state.eventBus?.publishAgentEvent(event);
+    // Only the instance that asks can take the answer.
+    if (event.type !== 'imageDescriptor.error' && event.type !== 'imageDescriptor.resolved') this.host.state.eventBus?.publishAgentEvent(event);
   }
 }
 

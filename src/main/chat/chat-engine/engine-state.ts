@@ -11,6 +11,7 @@ import { Logger } from '../../system/logger.ts';
 import { CardIds } from './card-ids.ts';
 import type { TemporaryChat } from './chat-engine-temporary-chats.ts';
 import type { StreamSlot } from './chat-engine-turns-stream.ts';
+import type { PendingImageDescriptorDecision } from './image-descriptor-cards.ts';
 import type { IdleWaiter } from './idle-signals.ts';
 import { CATALOG_PROBES } from './engine-limits.ts';
 import type { EngineServices } from './engine-services.ts';
@@ -20,6 +21,7 @@ import { TokenUsageAttributionRecorder } from './token-attribution.ts';
 import type { TemporaryChatDisplay } from './temporary-chat-display.ts';
 import type { UserTerminalWindow } from './terminal-edits.ts';
 import type { TurnStreamEntry } from './turn-stream-cache.ts';
+import type { ImageDescriptorSession } from './vision-calls.ts';
 
 /** A user's steer that can still be taken back. */
 export interface HeldSteer {
@@ -123,6 +125,12 @@ export interface EngineState extends EngineServices {
   pendingPermissions: Map<string, PendingPermission>;
   /** By `sessionId:callID`. */
   pendingToolCreations: Map<string, string[]>;
+  /** By card id. */
+  pendingImageDescriptorDecisions: Map<string, PendingImageDescriptorDecision>;
+  /** Vision models at work, by their own session id. */
+  imageDescriptorSessions: Map<string, ImageDescriptorSession>;
+  /** Sessions whose turn waits for no description any more. */
+  cancelledImageDescriptorSessions: Set<string>;
   /** By thread id. */
   chatAttachmentAllowlists: Map<string, string[]>;
 
@@ -205,6 +213,9 @@ export function createEngineState(services: EngineServices): EngineState {
     cardIds: new CardIds(),
     pendingPermissions: new Map(),
     pendingToolCreations: new Map(),
+    pendingImageDescriptorDecisions: new Map(),
+    imageDescriptorSessions: new Map(),
+    cancelledImageDescriptorSessions: new Set(),
     chatAttachmentAllowlists: new Map(),
     accountDrivers: new Map(),
     catalogFingerprints: new Map(),

@@ -88,7 +88,8 @@ function forgetWaits({ state }: ChatEngine): void {
 }
 
 /** Nobody is answered any more. */
-function forgetCards({ state, pendingQuestions }: ChatEngine): void {
+function forgetCards({ state, units, pendingQuestions }: ChatEngine): void {
+  for (const decision of state.pendingImageDescriptorDecisions.values()) units['media-visual'].settleImageDescriptorDecision(decision);
   for (const cards of [state.pendingPermissions, pendingQuestions]) {
     for (const card of cards.values()) stopCountdown(card);
     cards.clear();

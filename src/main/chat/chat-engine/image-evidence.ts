@@ -1,20 +1,7 @@
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import { isRecord } from '../../../lib/validation.ts';
+import type { DescriptorImage, DescriptorResult } from '../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { ChatEngine } from './chat-engine.ts';
-
-export interface ImageRequest {
-  id: string;
-  source: string;
-  type: 'binary' | 'path';
-  attachment: PromptAttachment;
-}
-
-export interface ImageDescription {
-  id: string;
-  source: string;
-  description: string;
-  error?: string;
-}
 
 export interface ImageContext {
   projectId: string;
@@ -24,20 +11,21 @@ export interface ImageContext {
 }
 
 const HEADING = 'Image evidence generated before dispatch by the configured vision model:';
-const CLOSING = 'Use this evidence in your answer. For a further look at an image, search the app gateway for the image-descriptor utility by its kind `image_descriptor`, activate it and invoke its describe operation.';
+const CLOSING = 'Use this evidence in your answer.';
+const FURTHER_LOOK = 'For a further look at an image, search the app gateway for the image-descriptor utility by its kind `image_descriptor`, activate it and invoke its describe operation.';
 const MAX_LABEL_LENGTH = 200;
 
 /** Words in place of pictures, for a model that cannot see them. */
 export async function describePromptAttachments(host: ChatEngine, attachments: readonly PromptAttachment[], context: ImageContext): Promise<string> {
-  const images = attachments.filter(({ mime }) => mime.startsWith('image/')).map((attachment, index): ImageRequest => ({
-    id: `attached-image-${index + 1}`, source: attachment.url, type: attachment.url.startsWith('data:') ? 'binary' : 'path', attachment,
-  }));
-  const descriptor = host.units['media-visual'];
-  if (images.length === 0 || !descriptor) return '';
-  return formatAttachedImageDescriptions(await descriptor.executeImageDescriptor({ images, ...context }));
+  const images = attachments.filter(({ mime }) => mime.startsWith('image/')).map((attachment, index): DescriptorImage => (
+    { id: `attached-image-${index + 1}`, source: attachment.url, attachment }
+  ));
+  if (images.length === 0) return '';
+  const evidence = formatAttachedImageDescriptions(await host.units['media-visual'].executeImageDescriptor({ images, ...context }));
+  return host.units.utilities ? `${evidence} ${FURTHER_LOOK}` : evidence;
 }
 
-export function formatAttachedImageDescriptions(results: readonly ImageDescription[]): string {
+export function formatAttachedImageDescriptions(results: readonly DescriptorResult[]): string {
   if (results.length === 0) return '';
   const evidence = results.map(({ id, source, description, error }) => ({ id, source: sourceLabel(source), description, ...(error && { error }) }));
   return [HEADING, JSON.stringify(evidence, null, 2), CLOSING].join('\n\n');

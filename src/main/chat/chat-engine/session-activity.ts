@@ -9,6 +9,7 @@ export function engineDrivenSessions({ state, pendingQuestions }: ChatEngine): S
     ...[...state.pendingPermissions.values()].map(({ request }) => request.sessionId),
     ...[...pendingQuestions.values()].map(({ request }) => request.sessionId),
     ...state.childSessionOwners.keys(), ...state.completionWaiters.keys(), ...state.activeCompactions, ...state.planningSessions,
+    ...[...state.pendingImageDescriptorDecisions.values()].map(({ request }) => request.sessionId),
   ]);
 }
 
@@ -32,7 +33,7 @@ export function sessionAwaitsUserInput({ pendingQuestions, sessionRegistry, stat
   const threadId = sessionRegistry.get(sessionId)?.threadId;
   return [...pendingQuestions.values()].some(({ request }) => (
     request.sessionId === sessionId || (request.threadId === threadId && !sessionRegistry.get(request.sessionId)?.ephemeral)
-  )) || [...state.pendingPermissions.values()].some(({ request }) => request.sessionId === sessionId);
+  )) || [...state.pendingPermissions.values(), ...state.pendingImageDescriptorDecisions.values()].some(({ request }) => request.sessionId === sessionId);
 }
 
 /** A tool that can write anywhere, or a sub-agent, is at work. */

@@ -129,7 +129,7 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
   for (const kept of [
     state.planningSessions, state.preparedImplementationSessions, state.userAbortedSessions, state.activeCompactions,
     state.reasoningTimes, state.toolTimes, state.workingStatusReconciledAt, state.outboundMessageIdsBySession,
-    state.incompleteTurnRecoveryAttempts, state.capacityContinues, state.sessionNativeHistory, state.parkedSessionReplay,
+    state.incompleteTurnRecoveryAttempts, state.capacityContinues, state.sessionNativeHistory, state.parkedSessionReplay, state.cancelledImageDescriptorSessions,
     state.taskReconcileTurns, state.todoReconcileAttempts, state.connectionRetryDelays,
   ]) kept.delete(sessionId);
   state.generationClock.dropSession(sessionId);
@@ -138,6 +138,7 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
   units['turns-sessions'].clearSessionWatchdog(sessionId);
   units.questions.clearPendingQuestionsForSession(sessionId);
   units.permissions.clearPendingPermissionsForSession(sessionId);
+  units['media-visual'].clearPendingImageDescriptorDecisionsForSession(sessionId);
 }
 
 /** Resumes a session in a harness process of its own, with its history. */

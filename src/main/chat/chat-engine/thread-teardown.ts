@@ -15,7 +15,7 @@ export async function tearDownThread(host: ChatEngine, thread: Thread): Promise<
   }
   await attempt('stop its workers', async () => units['assignment-workers']?.stopThreadChildSessions(projectId, threadId));
   for (const { sessionId, driverId, accountId, ...known } of sessions) {
-    await attempt('stop the description of its images', async () => units['media-visual']?.abortImageDescriptorWork(sessionId, threadId));
+    await attempt('stop the description of its images', () => units['media-visual'].abortImageDescriptorWork(sessionId, threadId));
     units['turns-steer'].clearHeldSteers(sessionId);
     // What the harness still says belongs to nobody, so the thread is not shown again.
     units['turns-sessions'].retireSessionState(sessionId);

@@ -36,6 +36,7 @@ export async function stopTurn(host: ChatEngine, projectId: string, threadId: st
   state.updateRetryWakeWindow?.(sessionId, null);
   units.questions.clearPendingQuestionsForSession(sessionId);
   units.permissions.clearPendingPermissionsForSession(sessionId);
+  await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
   await Promise.all([units['assignment-workers']?.stopThreadChildSessions(projectId, threadId), abortHarness(host, sessionId, options)]);
   await settle(host, sessionId);
 }

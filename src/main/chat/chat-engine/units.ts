@@ -13,6 +13,7 @@ import { ChatEngineLifecycleShutdown } from './chat-engine-lifecycle-shutdown.ts
 import { ChatEngineLifecycle } from './chat-engine-lifecycle.ts';
 import { ChatEngineMcpSignIn } from './chat-engine-mcp-sign-in.ts';
 import { ChatEngineMediaArtifacts } from './chat-engine-media-artifacts.ts';
+import { ChatEngineMediaVisual } from './chat-engine-media-visual.ts';
 import { ChatEngineMessagesLoad } from './chat-engine-messages-load.ts';
 import { ChatEngineMessagesWrite } from './chat-engine-messages-write.ts';
 import { ChatEngineMessages } from './chat-engine-messages.ts';
@@ -41,7 +42,6 @@ import { ChatEngineTurnsSessions } from './chat-engine-turns-sessions.ts';
 import { ChatEngineTurnsSteer } from './chat-engine-turns-steer.ts';
 import { ChatEngineTurnsStream } from './chat-engine-turns-stream.ts';
 import { ChatEngineTurns } from './chat-engine-turns.ts';
-import type { ImageContext, ImageDescription, ImageRequest } from './image-evidence.ts';
 
 /** Where the transcript of a child session is read. */
 export interface ChildSessionSource {
@@ -107,12 +107,6 @@ export interface OptionalUnits {
     absorbTranscriptEvidence(record: SessionRecord, evidence: ReadonlyMap<string, readonly ToolSource[]>): void;
     hasInFlightTool(sessionId: string): boolean;
   };
-  'media-visual'?: {
-    /** Stops every description of an image for the session or the thread. */
-    abortImageDescriptorWork(sessionId: string, threadId?: string): Promise<void>;
-    /** One result for each image; a failure is a result too. */
-    executeImageDescriptor(request: ImageContext & { images: ImageRequest[] }): Promise<ImageDescription[]>;
-  };
   utilities?: {
     /** Of the turn that runs now, so that a later one's is never released in its place. */
     turnGatewayId(sessionId: string): string | undefined;
@@ -149,6 +143,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'turns-steer': new ChatEngineTurnsSteer(host),
     'capacity-continue': new ChatEngineCapacityContinue(host),
     'turns-send-prompt': new ChatEngineTurnsSendPrompt(host),
+    'media-visual': new ChatEngineMediaVisual(host),
     'media-artifacts': new ChatEngineMediaArtifacts(host),
     'direct-reply': new ChatEngineDirectReply(host),
     'temporary-chats': new ChatEngineTemporaryChats(host),

@@ -107,16 +107,16 @@ export function validateThreadSettings(value: unknown): ThreadSettings {
     ...optional(record, 'vantlePath', text('Vantle path', 0, 4096)),
     ...optional(record, 'assignmentMode', boolean('Assignment mode')),
     ...optional(record, 'loopMode', boolean('Achievement mode')),
-    ...optional(record, 'loopAuditor', (selection) => modelSelection(selection, 'Achievement auditor')),
+    ...optional(record, 'loopAuditor', (selection) => validateModelSelection(selection, 'Achievement auditor')),
     ...optional(record, 'reportToCoordinator', boolean('Report to coordinator')),
     ...optional(record, 'fileSystemMode', boolean('File system mode')),
-    ...optional(record, 'imageDescriptor', (selection) => modelSelection(selection, 'Image descriptor')),
-    ...optional(record, 'imageDescriptorFallback', (selection) => modelSelection(selection, 'Image descriptor fallback')),
+    ...optional(record, 'imageDescriptor', (selection) => validateModelSelection(selection, 'Image descriptor')),
+    ...optional(record, 'imageDescriptorFallback', (selection) => validateModelSelection(selection, 'Image descriptor fallback')),
     ...optional(record, 'titleMode', (mode) => assertEnum(mode, ['deterministic'], 'Title mode')),
   };
 }
 
-function modelSelection(value: unknown, label: string): ThreadModelSelection {
+export function validateModelSelection(value: unknown, label: string): ThreadModelSelection {
   const record = assertRecord(value, label);
   return {
     ...runtimeFields(record),
