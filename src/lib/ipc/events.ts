@@ -2,6 +2,7 @@ import type { EngineEvent } from '../types/agent-event.ts';
 import type { AppConfig } from '../types/app-config.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
+import type { ProjectFilesChange } from '../types/project-file.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../types/scope-worktree.ts';
 import type { Thread } from '../types/thread.ts';
 import { channel, type CallOf } from './channel.ts';
@@ -77,6 +78,8 @@ export const appEvents = {
   'orchestration:dispatched': channel<(options: { threadId: string; count: number }) => void>(),
   'project:deletionProgress': channel<(progress: ProjectDeletionProgress) => void>(),
   'projectActions:changed': channel<(projectId: string, actions: unknown[]) => void>(),
+  /** Of trees that pages have listed. */
+  'projectFiles:changed': channel<(change: ProjectFilesChange) => void>(),
   'projectFiles:ideProgress': channel<(options: { serverId: string; name: string; root: unknown; token: string; kind: unknown; title?: string; message?: string; percentage?: number }) => void>(),
   'providerAccounts:oauthEvent': channel<(oAuthLoginEvent: unknown) => void>(),
   'providers:status': channel<(harnessDetectionRows: HarnessDetectionRow[]) => void>(),

@@ -1,5 +1,6 @@
 import type { CustomIconImage } from '../custom-icon.ts';
 import type { CreateProjectInput, OpenedPath, Project, UpdateProjectInput } from '../types/project.ts';
+import type { DirectorySize, DroppedEntry, FileTransferMode, ProjectFileEntry, ProjectFileInfo, ProjectTextFile } from '../types/project-file.ts';
 import type {
   ScopeAppearancePatch, ScopeBoard, ScopeBucket, ScopeCollapsePatch, ScopeCreateInput, ScopeTarget, ScopeWorktreeDefaults, ScopeWorktreeHealth,
   ThreadCapacity, WorktreeScopeRoot,
@@ -13,7 +14,7 @@ import { channel } from './channel.ts';
 export const invokeProjectContract = {
   'directoryPreview:open': channel<(
     projectId: string, path: string, scopeBucketId?: string, threadId?: string,
-  ) => { url: string; directory: string; entryFile?: unknown }>(),
+  ) => { url: string; directory: string; entryFile: string | null }>(),
   'openWith:openPaths': channel<(paths: string[]) => void>(),
   'openWith:consumePending': channel<() => OpenedPath[]>(),
   'project:list': channel<() => Project[]>(),
@@ -45,45 +46,51 @@ export const invokeProjectContract = {
   'project:setThreadEnvValue': channel<(threadId: string, name: string, value: unknown) => unknown>(),
   'project:removeThreadEnvEntry': channel<(threadId: string, name: string) => unknown>(),
   'project:previewLaunchEnv': channel(),
-  'projectFiles:list': channel<(projectId: string, dir: string, scopeBucketId?: string, threadId?: string) => unknown>(),
+  'projectFiles:list': channel<(projectId: string, dir: string, scopeBucketId?: string, threadId?: string) => ProjectFileEntry[]>(),
   'projectFiles:ide': channel<(projectId: string, request: unknown, scopeBucketId?: string, threadId?: string) => unknown>(),
   'projectFiles:search': channel<(
     projectId: string, query: string, category: 'all' | 'rules', scopeBucketId?: string, threadId?: string,
-  ) => unknown>(),
+  ) => ProjectFileEntry[]>(),
   'projectFiles:delete': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => void>(),
   'projectFiles:copyToClipboard': channel<(
     projectId: string, paths: string[], text: string, scopeBucketId?: string, threadId?: string,
   ) => void>(),
   'projectFiles:openInEditor': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => void>(),
   'projectFiles:openInEditorWith': channel<(projectId: string, path: string, editorId: string, scopeBucketId?: string) => void>(),
-  'projectFiles:read': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => unknown>(),
+  /** Null for what the editor cannot show: missing, too large, or no text. */
+  'projectFiles:read': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => ProjectTextFile | null>(),
   'projectFiles:paste': channel<(
-    fromP: unknown, fromPath: string, toP: unknown, toDir: unknown, mode: 'copy' | 'move', fromS?: unknown, toS?: unknown,
-    fromT?: unknown, toT?: unknown,
-  ) => unknown>(),
+    fromProjectId: string, fromPath: string, toProjectId: string, toDir: string, mode: FileTransferMode, fromScopeBucketId?: string,
+    toScopeBucketId?: string, fromThreadId?: string, toThreadId?: string,
+  ) => ProjectFileEntry>(),
+  /** Refused when the file is no longer the one whose revision is passed; the file on disk stays as it is. */
   'projectFiles:save': channel<(
     projectId: string, path: string, content: string, revision: string, scopeBucketId?: string, threadId?: string,
-  ) => unknown>(),
+  ) => ProjectTextFile>(),
   'projectFiles:saveAs': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => string | null>(),
+  /** Copies files from elsewhere on the computer, which the page has registered as the user's choice. */
   'projectFiles:importPaths': channel<(
     projectId: string, sourcePaths: string[], dir: string, scopeBucketId?: string, threadId?: string,
-  ) => unknown>(),
+  ) => ProjectFileEntry[]>(),
+  /** As above, and moves what already lies in the tree. */
   'projectFiles:dropPaths': channel<(
     projectId: string, sourcePaths: string[], dir: string, scopeBucketId?: string, threadId?: string,
-  ) => unknown>(),
+  ) => DroppedEntry[]>(),
   'projectFiles:createFile': channel<(
     projectId: string, dir: string, name: string, scopeBucketId?: string, threadId?: string,
-  ) => unknown>(),
+  ) => ProjectFileEntry>(),
   'projectFiles:createDirectory': channel<(
     projectId: string, dir: string, name: string, scopeBucketId?: string, threadId?: string,
-  ) => unknown>(),
-  'projectFiles:rename': channel<(projectId: string, path: string, name: string, scopeBucketId?: string, threadId?: string) => unknown>(),
-  'projectFiles:getInfo': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => unknown>(),
-  'projectFiles:measure': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => unknown>(),
+  ) => ProjectFileEntry>(),
+  'projectFiles:rename': channel<(
+    projectId: string, path: string, name: string, scopeBucketId?: string, threadId?: string,
+  ) => ProjectFileEntry>(),
+  'projectFiles:getInfo': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => ProjectFileInfo>(),
+  'projectFiles:measure': channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => DirectorySize>(),
   'projectFiles:resolveCitations': channel<(
     projectId: string, candidates: string[], scopeBucketId?: string, threadId?: string,
-  ) => unknown>(),
-  'projectFiles:citationsExist': channel<(projectId: string, absolutePaths: string[]) => unknown>(),
+  ) => Record<string, string | null>>(),
+  'projectFiles:citationsExist': channel<(projectId: string, absolutePaths: string[]) => Record<string, boolean>>(),
   'scope:worktree:create': channel<(target: ScopeTarget, input: ScopeWorktreeCreateInput) => WorktreeScopeRoot>(),
   'scope:worktree:retrySetup': channel<(target: ScopeTarget, options?: { runSetup: boolean }) => WorktreeScopeRoot>(),
   'scope:answerConfirmation': channel<(requestId: string, approved: boolean) => void>(),

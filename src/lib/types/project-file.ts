@@ -43,3 +43,21 @@ export interface DirectorySize {
   /** A limit ended the count. */
   truncated: boolean;
 }
+
+export type FileTransferMode = 'copy' | 'move';
+
+/** What became of one path dropped on a tree. */
+export interface DroppedEntry {
+  entry: ProjectFileEntry;
+  /** The former path of an entry that already lay in the tree. */
+  movedFrom?: string;
+}
+
+/** Names came, went or moved in the folders of a tree. */
+export interface ProjectFilesChange {
+  projectId: string;
+  scopeBucketId?: string;
+  threadId?: string;
+  /** Relative to the tree, the empty text for its root; null when there are too many to name. */
+  directories: string[] | null;
+}
