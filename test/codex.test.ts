@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -130,7 +130,7 @@ test('a conversation changes its provider, and another instance of the app goes 
   expect(await first.ask(session, 'Which colour?', { settings: { ...settings, providerId: 'mine', modelId: 'mine/model-x' } })).toBe('Blue');
   expect(model.lastRequest).toMatchObject({ path: '/mine/responses', text: expect.stringContaining('My colour is blue') });
   expect(await first.ask(session, 'Which colour?')).toBe('Still blue');
-  expect(model.lastRequest.path).toBe('/v1/responses');
+  expect(model.lastRequest).toMatchObject({ path: '/v1/responses', tools: expect.arrayContaining(['tdl_ask_user']) });
 
   expect(await first.driver.canHandOffIdleSession(home.project, session)).toEqual({ blocked: false });
   const busy = await first.driver.createSession(home.project, 'Busy');
@@ -144,6 +144,17 @@ test('a conversation changes its provider, and another instance of the app goes 
   expect(model.lastRequest.text).toContain('My colour is blue');
   await first.driver.abort(home.project, busy);
   expect(await second.driver.releaseIdleSessionForTransfer(home.project, session)).toEqual({ owner: true, released: true });
+});
+
+test('a conversation that Codex has lost goes on from what the app kept', async () => {
+  model.script({ text: 'Noted' }, { text: 'Hello again' });
+  await codex.ask(session, 'My colour is blue');
+  await codex.driver.restartRuntime();
+  rmSync(join(home.folder, 'home/.codex/sessions'), { recursive: true });
+  await expect(codex.send(session, 'Which colour?')).rejects.toThrow('Codex no longer has this conversation');
+  expect(await codex.driver.holdsNativeHistory(home.project, session)).toBe(false);
+  expect(await codex.ask(session, 'Which colour?', { historyRecap: 'The user likes blue.' })).toBe('Hello again');
+  expect(model.lastRequest.text).toContain('The user likes blue.');
 });
 
 test('a command can write to the repository, and shows as the user would type it', async () => {

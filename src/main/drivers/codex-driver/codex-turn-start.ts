@@ -106,9 +106,10 @@ export class CodexTurnStarter {
     // A loaded conversation keeps the settings it was loaded with.
     if (native !== undefined && known !== undefined) await runtime.appServerRequest(host, 'thread/unsubscribe', { threadId: native });
     const common = { cwd: projectPath, config, ...(settings.modelId && { model: nativeModelId(settings) }) };
-    const answer = native === undefined
-      ? await runtime.appServerRequest(host, 'thread/start', { ...common, ...(provider && { modelProvider: provider }), dynamicTools: await this.#dynamicTools() })
-      : await this.#resume(host, session, native, provider, common);
+    const answer = (native !== undefined && await this.#resume(host, session, native, provider, common).catch((error: unknown) => this.#giveUp(session, error)))
+      || await runtime.appServerRequest(host, 'thread/start', {
+        ...common, ...(provider !== undefined && { modelProvider: provider }), dynamicTools: await this.#dynamicTools(),
+      });
     const threadId = textOf(recordOf(answer, 'thread') ?? {}, 'id');
     if (threadId === undefined) throw new Error('Codex did not name the conversation it opened');
     const model = textOf(answer, 'model');
@@ -135,6 +136,15 @@ export class CodexTurnStarter {
     if (isOwn) return answer;
     await runtime.appServerRequest(host, 'thread/unsubscribe', { threadId });
     return fork(provider ?? await this.#defaultProvider(host));
+  }
+
+  /** Codex keeps no conversation without an answer, so one that began badly starts anew. */
+  async #giveUp(session: CliSessionRecord, error: unknown): Promise<undefined> {
+    if (!(error instanceof Error) || !/no rollout found/i.test(error.message)) throw error;
+    delete session.nativeSessionId;
+    if (!session.messages.some(({ role }) => role === 'assistant')) return;
+    await this.#base.persistSession(session);
+    throw new Error('Codex no longer has this conversation. Send the message again, and Codex is told what was said before.', { cause: error });
   }
 
   async #defaultProvider(host: AppServerHost): Promise<string> {
