@@ -17,14 +17,14 @@ export interface Repair {
 export interface FatalProblem {
   message: string;
   detail: string;
-  /** The cause lies in the computer, where no update helps. */
-  outside?: true;
+  /** The cause lies elsewhere: the dialog leaves updates out. */
+  noUpdateHelps?: boolean;
   repair?: Repair;
 }
 
 export function describeFatalProblem(error: unknown): FatalProblem {
   const text = error instanceof Error ? error.message : String(error);
-  if (error instanceof BrowserMissingError) return { message: `${APP_NAME} could not open its window.`, detail: text, outside: true };
+  if (error instanceof BrowserMissingError) return { message: `${APP_NAME} could not open its window.`, detail: text, noUpdateHelps: true };
   switch (errorCode(error)) {
     case 'EACCES':
     case 'EROFS':
@@ -34,10 +34,10 @@ export function describeFatalProblem(error: unknown): FatalProblem {
       return {
         message: `${APP_NAME} can't write to its data folder.`,
         detail: `Make sure that ${getConfigRoot()} is a folder which your user may write to, then restart ${APP_NAME}. Nothing was changed. (${text})`,
-        outside: true,
+        noUpdateHelps: true,
       };
     case 'ENOSPC':
-      return { message: 'The disk is full.', detail: `Free some space, then restart ${APP_NAME}. Nothing saved is lost.`, outside: true };
+      return { message: 'The disk is full.', detail: `Free some space, then restart ${APP_NAME}. Nothing saved is lost.`, noUpdateHelps: true };
     default:
       return { message: 'The workspace could not open. You can still update the application.', detail: text };
   }
@@ -49,6 +49,7 @@ export function describeStoreFailure(error: unknown, databasePath: string): Fata
   if (!backup) return describeFatalProblem(error);
   return {
     message: `The database of ${APP_NAME} is damaged.`,
+    noUpdateHelps: true,
     detail: `The newest backup is of ${formatDateTime(backup.createdAt)}. "Restore backup" puts it in place and starts ${APP_NAME} again; `
       + `what was saved later is missing then. The damaged ${basename(databasePath)} is kept in ${dirname(databasePath)}/damaged.`,
     repair: {
@@ -65,6 +66,7 @@ export function describeStoreFailure(error: unknown, databasePath: string): Fata
 export function describeLostPage(error: Error, { reopen, often }: { reopen(): void; often: boolean }): FatalProblem {
   return {
     message: `The window of ${APP_NAME} stopped working.`,
+    noUpdateHelps: !often,
     detail: `Everything that was saved is still there, and agents go on with their work. "Reopen window" shows it again. (${error.message})`,
     repair: {
       label: 'Reopen window',

@@ -83,14 +83,14 @@ class Recovery {
 
   /** Shows the dialog once and does what the person chose; true when that was the way out. */
   async offer(): Promise<boolean> {
-    const { message, detail, repair, outside } = this.#problem;
-    const status = outside ? undefined : await this.#updateStatus();
+    const { message, detail, repair, noUpdateHelps } = this.#problem;
+    const status = noUpdateHelps ? undefined : await this.#updateStatus();
     const update = status?.canAutoUpdate ? updateAction(status) : undefined;
     const buttons = [
-      ...(repair ? [repair.label] : []), ...(update ? [update] : []), ...(outside ? [] : [DOWNLOAD_ACTION]), RESTART_ACTION, QUIT_ACTION,
+      ...(repair ? [repair.label] : []), ...(update ? [update] : []), ...(noUpdateHelps ? [] : [DOWNLOAD_ACTION]), RESTART_ACTION, QUIT_ACTION,
     ];
     const answer = buttons[await this.#context.dialogs.showMessage({
-      type: 'warning', title: `${APP_NAME} recovery`, message, detail: outside ? detail : `${detail}\n\n${describeStatus(status)}`,
+      type: 'warning', title: `${APP_NAME} recovery`, message, detail: noUpdateHelps ? detail : `${detail}\n\n${describeStatus(status)}`,
       buttons, defaultId: 0, cancelId: buttons.length - 1,
     })];
     switch (answer) {

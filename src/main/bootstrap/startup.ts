@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '../../lib/brand.ts';
 import { createShell, type Shell } from '../../shell/index.ts';
+import { PageDialogs, withFallback } from '../../shell/page-dialogs.ts';
 import { chooseConfigRoot, ensureDir, isUnpackagedLaunch } from '../storage/config-files.ts';
 import { LOGS_DIRECTORY } from '../system/log-paths.ts';
 import { Logger } from '../system/logger.ts';
@@ -45,12 +46,18 @@ async function openConfigRoot(): Promise<string> {
 async function openShell(root: string, programRoot: string): Promise<Shell> {
   const profile = join(root, isUnpackagedLaunch() ? 'dev-browser-profile' : 'electron');
   await ensureDir(profile);
-  return await createShell({
+  const pages = join(programRoot, 'out/renderer');
+  const shell = await createShell({
     name: APP_NAME,
     version: readVersion(programRoot),
-    paths: { app: programRoot, profile, pages: join(programRoot, 'out/renderer') },
+    paths: { app: programRoot, profile, pages },
     ...readLaunchOptions(),
   });
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  // Off screen nobody could answer them.
+  if (!DISPLAY && !WAYLAND_DISPLAY) return shell;
+  const drawn = new PageDialogs({ windows: shell.windows, ipc: shell.ipc, pages, bridge: join(programRoot, 'out/preload/dialog.js') });
+  return { ...shell, dialogs: withFallback(shell.dialogs, drawn) };
 }
 
 /** The folder that holds `package.json`, `out` and `resources`, whether this runs from source or as a bundle. */

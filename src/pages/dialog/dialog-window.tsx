@@ -1,0 +1,16 @@
+import { createRoot } from 'react-dom/client';
+import type { DialogBridge } from '../../lib/shell-dialog.ts';
+import '../styles/index.css';
+import './dialog.css';
+import { FileChooser } from './file-chooser.tsx';
+import { MessageBox } from './message-box.tsx';
+
+declare global {
+  /** Given by the program to the windows of its dialogs. */
+  var dialog: DialogBridge;
+}
+
+const question = await dialog.question();
+document.title = question.title;
+const root = document.getElementById('root');
+if (root) createRoot(root).render(question.kind === 'message' ? <MessageBox question={question} /> : <FileChooser question={question} />);

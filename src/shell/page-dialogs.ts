@@ -1,0 +1,128 @@
+import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { DIALOG_CHANNELS, type DialogAnswer, type DialogQuestion, type FolderEntry, type FolderListing } from '../lib/shell-dialog.ts';
+import { DialogUnavailableError, type Dialogs, type FileFilter, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from './dialogs.ts';
+import type { Ipc } from './ipc.ts';
+import type { PageContents } from './page-contents.ts';
+import type { AppWindow, Windows } from './windows.ts';
+
+const MESSAGE_SIZE = { width: 520, height: 220 };
+const CHOOSER_SIZE = { width: 640, height: 520 };
+const MAX_HEIGHT = 900;
+
+export interface PageDialogsOptions {
+  readonly windows: Windows;
+  readonly ipc: Ipc;
+  /** The folder of the built pages. */
+  readonly pages: string;
+  /** The built script that gives a dialog's page its line. */
+  readonly bridge: string;
+}
+
+interface OpenDialog {
+  readonly window: AppWindow;
+  readonly question: DialogQuestion;
+  readonly settle: (answer: DialogAnswer) => void;
+}
+
+/** Dialogs in windows of the app's own, for desktops that offer none. */
+export class PageDialogs implements Dialogs {
+  readonly #options: PageDialogsOptions;
+  readonly #open = new Map<PageContents, OpenDialog>();
+
+  constructor(options: PageDialogsOptions) {
+    this.#options = options;
+    const { ipc } = options;
+    ipc.handle(DIALOG_CHANNELS.question, ({ sender }) => this.#dialogOf(sender).question);
+    ipc.handle(DIALOG_CHANNELS.list, async ({ sender }, path) => {
+      const { question } = this.#dialogOf(sender);
+      return await listFolder(String(path), question.kind === 'message' ? [] : question.extensions);
+    });
+    ipc.on(DIALOG_CHANNELS.fit, ({ sender }, height) => {
+      if (typeof height === 'number') this.#open.get(sender)?.window.setBounds({ height: Math.min(Math.ceil(height), MAX_HEIGHT) });
+    });
+    ipc.on(DIALOG_CHANNELS.answer, ({ sender }, answer) => this.#open.get(sender)?.settle(answer as DialogAnswer));
+  }
+
+  async showMessage({ title, message, detail, buttons = ['OK'], defaultId = 0, cancelId = buttons.length - 1, signal }: MessageBoxOptions): Promise<number> {
+    const answer = await this.#ask({ kind: 'message', title, message, ...(detail && { detail }), buttons, defaultId, cancelId }, MESSAGE_SIZE, signal);
+    return typeof answer === 'number' && answer in buttons ? answer : cancelId;
+  }
+
+  async showOpen({ title, choose, multiple = false, buttonLabel = 'Open', defaultPath, filters }: OpenDialogOptions): Promise<readonly string[] | null> {
+    return pathsOf(await this.#ask({
+      kind: choose, title, multiple, buttonLabel, folder: defaultPath ?? homedir(), name: '', extensions: endingsOf(filters),
+    }, CHOOSER_SIZE));
+  }
+
+  async showSave({ title, buttonLabel = 'Save', defaultPath = '', filters }: SaveDialogOptions): Promise<string | null> {
+    return pathsOf(await this.#ask({
+      kind: 'save', title, multiple: false, buttonLabel, folder: isAbsolute(defaultPath) ? dirname(defaultPath) : homedir(),
+      name: basename(defaultPath), extensions: endingsOf(filters),
+    }, CHOOSER_SIZE))?.[0] ?? null;
+  }
+
+  async #ask(question: DialogQuestion, size: { width: number; height: number }, signal?: AbortSignal): Promise<DialogAnswer> {
+    if (signal?.aborted) return null;
+    const { windows, pages, bridge } = this.#options;
+    const window = windows.create({ url: pathToFileURL(join(pages, 'dialog.html')).href, ...size, bridge, alwaysOnTop: true, skipTaskbar: true });
+    const { promise, resolve: settle } = Promise.withResolvers<DialogAnswer>();
+    this.#open.set(window.contents, { window, question, settle });
+    const withdraw = (): void => settle(null);
+    signal?.addEventListener('abort', withdraw);
+    window.onClosed(withdraw);
+    window.contents.onGone(withdraw);
+    try {
+      return await promise;
+    } finally {
+      signal?.removeEventListener('abort', withdraw);
+      this.#open.delete(window.contents);
+      window.destroy();
+    }
+  }
+
+  #dialogOf(page: PageContents): OpenDialog {
+    const dialog = this.#open.get(page);
+    if (!dialog) throw new Error('This page shows no dialog');
+    return dialog;
+  }
+}
+
+/** Asks `first`, and `second` where the first can show nothing. */
+export function withFallback(first: Dialogs, second: Dialogs): Dialogs {
+  const either = async <T>(ask: (dialogs: Dialogs) => Promise<T>): Promise<T> => {
+    try {
+      return await ask(first);
+    } catch (error) {
+      if (!(error instanceof DialogUnavailableError)) throw error;
+      return await ask(second);
+    }
+  };
+  return {
+    showMessage: options => either(dialogs => dialogs.showMessage(options)),
+    showOpen: options => either(dialogs => dialogs.showOpen(options)),
+    showSave: options => either(dialogs => dialogs.showSave(options)),
+  };
+}
+
+async function listFolder(wanted: string, extensions: readonly string[]): Promise<FolderListing> {
+  const path = resolve(wanted.replace(/^~(?=\/|$)/, homedir()));
+  const found = await readdir(path, { withFileTypes: true }).catch(() => { throw new Error(`${path} is no folder that you may read.`); });
+  const entries = await Promise.all(found.map(async (entry): Promise<FolderEntry> => {
+    const at = join(path, entry.name);
+    const folder = entry.isSymbolicLink() ? await stat(at).then(target => target.isDirectory(), () => false) : entry.isDirectory();
+    return { name: entry.name, path: at, folder };
+  }));
+  const shown = entries.filter(({ name, folder }) => folder || !extensions.length || extensions.includes(extname(name).slice(1).toLowerCase()));
+  shown.sort((a, b) => Number(b.folder) - Number(a.folder) || a.name.localeCompare(b.name, 'en', { numeric: true }));
+  return { path, parent: dirname(path) === path ? null : dirname(path), entries: shown };
+}
+
+const endingsOf = (filters: readonly FileFilter[] = []): string[] => {
+  const endings = filters.flatMap(({ extensions }) => extensions);
+  return endings.includes('*') ? [] : endings;
+};
+
+const pathsOf = (answer: DialogAnswer): readonly string[] | null => (Array.isArray(answer) && answer.length && answer.every(each => typeof each === 'string' && isAbsolute(each)) ? answer : null);

@@ -1,0 +1,52 @@
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { openWindow, RunningApp, TestHome } from './running-app.ts';
+import { TestDesktop } from './test-desktop.ts';
+
+const PATIENT = { timeout: 20_000 };
+
+/** Where neither the desktop nor a program of it has dialogs, the app draws its own. */
+describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, openbox and xdotool)', () => {
+  let desktop: TestDesktop;
+  beforeAll(async () => { desktop = await TestDesktop.start(); });
+  afterAll(() => desktop.stop());
+
+  const nextDialog = async (app: RunningApp, ask: () => Promise<unknown>): Promise<Page> => {
+    const [dialog] = await Promise.all([app.page.context().waitForEvent('page'), ask()]);
+    await dialog.waitForURL(/dialog\.html/);
+    return dialog;
+  };
+
+  test('a folder is found by clicks and keys, and a crashed window asks to be reopened', async () => {
+    using home = new TestHome();
+    home.makeFolder('work/ledger-api/src');
+    home.makeFolder('.hidden');
+    await using app = await RunningApp.start(home, { display: desktop.display });
+    const openFolder = () => app.page.getByRole('button', { name: /^Open a folder/ }).click();
+
+    const cancelled = await nextDialog(app, openFolder);
+    const closed = cancelled.waitForEvent('close');
+    await cancelled.getByRole('button', { name: 'Cancel' }).click().catch(() => {});
+    await closed;
+
+    const chooser = await nextDialog(app, openFolder);
+    await chooser.getByRole('option', { name: 'work' }).dblclick();
+    await chooser.getByRole('option', { name: 'ledger-api' }).click();
+    expect(await chooser.getByRole('option').allTextContents()).toEqual(['One folder up', 'ledger-api']);
+    await chooser.screenshot({ path: join(import.meta.dirname, '../test-results/folder-chooser.png') });
+    await chooser.getByRole('button', { name: 'Open' }).click().catch(() => {});
+    await app.page.getByRole('region', { name: 'ledger-api' }).waitFor();
+
+    const client = await app.page.context().newCDPSession(app.page);
+    const box = await nextDialog(app, async () => void client.send('Page.crash').catch(() => {}));
+    await box.getByRole('heading', { name: 'The window of Reroruv stopped working.' }).waitFor();
+    await box.screenshot({ path: join(import.meta.dirname, '../test-results/message-box.png') });
+    await box.getByRole('button', { name: 'Reopen window' }).click().catch(() => {});
+    const { browser, page } = await openWindow(home);
+    await page.getByRole('region', { name: 'ledger-api' }).waitFor();
+    await browser.close();
+    expect(await app.stop()).toBe(0);
+    await expect.poll(() => home.processes(), PATIENT).toEqual([]);
+  });
+});
