@@ -51,3 +51,9 @@ export function mimeTypeForPath(path: string): string {
   const extension = /\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase();
   return (extension !== undefined && MIME_TYPES.get(extension)) || DEFAULT_MIME_TYPE;
 }
+
+/** With its dot; nothing for a type that no file's name stands for. */
+export function extensionForMimeType(type: string): string | undefined {
+  const extensions = Object.entries(EXTENSIONS).find(([known]) => known.split(';', 1)[0] === type)?.[1];
+  return extensions && `.${extensions.split(' ', 1)[0]}`;
+}

@@ -1,10 +1,12 @@
+import type { DraftMove } from '../types/draft-move.ts';
 import type { ProjectTextFile } from '../types/project-file.ts';
 import type { SaveCopyRequest, SaveFileRequest } from '../types/save-request.ts';
 import { channel } from './channel.ts';
+import type { AttachmentScope } from './page-api.ts';
 
 export const invokeSystemContract = {
-  'attachment:adoptDraft': channel<(threadId: string) => unknown>(),
-  'attachment:retainRemote': channel<(scope: unknown, source: unknown) => string>(),
+  'attachment:adoptDraft': channel<(threadId: string) => DraftMove[]>(),
+  'attachment:retainRemote': channel<(scope: AttachmentScope, source: string) => string>(),
   'attachment:saveText': channel<(scope: unknown, text: string, existingPath?: string) => string>(),
   'clipboard:saveImage': channel<(scope: unknown) => string | null>(),
   'community:getIssueUrl': channel(),

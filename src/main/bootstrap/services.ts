@@ -3,6 +3,7 @@ import type { External } from '../../shell/external.ts';
 import type { Ipc, Shell } from '../../shell/index.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { Database } from '../database/database.ts';
+import { retainTemporaryAttachment } from '../editor/attachment-retention.ts';
 import { ProjectFilesService } from '../editor/project-files-service.ts';
 import { ProjectManager } from '../engines/project-manager.ts';
 import { ScopeManager } from '../engines/scope-manager.ts';
@@ -152,7 +153,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     },
     conversations: chatEngine.units['messages-load'],
     projectManager, projectDeletion, projectFilesService, scopeManager, scopeWorktrees, scopeConfirmations, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
-    checkpointManager, threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
+    retainTemporaryAttachment, checkpointManager, threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
     threadBranches: new ThreadBranchSettler({
       log: Logger,
       getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),

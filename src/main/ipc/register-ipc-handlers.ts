@@ -1,3 +1,4 @@
+import { registerAttachmentHandlers } from './handlers/attachment-handlers.ts';
 import { registerCheckpointHandlers } from './handlers/checkpoint-handlers.ts';
 import { registerConfigHandlers } from './handlers/config-handlers.ts';
 import { registerFileHandlers } from './handlers/file-handlers.ts';
@@ -17,6 +18,7 @@ const HANDLER_FAMILIES = [
   registerScopeWorktreeHandlers,
   registerSystemHandlers,
   registerFileHandlers,
+  registerAttachmentHandlers,
   registerThreadHydrationHandlers,
   registerThreadHandlers,
   registerThreadStreamHandlers,
