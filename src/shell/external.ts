@@ -1,43 +1,72 @@
 import { execFile } from 'node:child_process';
+import { dirname } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
+import type { SessionBus } from './session-bus.ts';
 
 const run = promisify(execFile);
 /** An opener that belongs to no desktop waits until the opened program has ended. */
 const PATIENCE = 10_000;
 
-/** Programs of the desktop that show what the app does not show itself. */
+/** Programs of the desktop that show what the app does not show itself. Both fail with a sentence. */
 export interface External {
-  /** Opens an address, or a file or folder, with the program that the person chose for its kind. Fails with a sentence. */
+  /** Opens an address, or a file or folder, with the program that the person chose for its kind. */
   open(target: string): Promise<void>;
+  /** Shows a file or folder, selected, in the file manager. */
+  showInFolder(path: string): Promise<void>;
 }
 
 export interface ExternalOptions {
+  readonly sessionBus?: SessionBus;
   readonly env?: NodeJS.ProcessEnv;
   readonly platform?: NodeJS.Platform;
 }
 
+type Command = readonly [string, ...string[]];
+
 /** The first opener that is installed decides. */
-export function openersOf(platform: NodeJS.Platform, target: string): readonly (readonly [string, ...string[]])[] {
+function openersOf(platform: NodeJS.Platform, target: string): readonly Command[] {
   if (platform === 'darwin') return [['open', target]];
   if (platform === 'win32') return [['rundll32', 'url.dll,FileProtocolHandler', target]];
   return [['gio', 'open', target], ['xdg-open', target]];
 }
 
-export function createExternal({ env = process.env, platform = process.platform }: ExternalOptions = {}): External {
-  return {
-    async open(target) {
-      for (const [program, ...args] of openersOf(platform, target)) {
-        try {
-          await run(program, args, { env, timeout: PATIENCE });
-          return;
-        } catch (error) {
-          if (isStillOpen(error)) return;
-          if (!isNotInstalled(error)) throw new Error(`No program on this computer opens ${target}.`, { cause: error });
-        }
+export function createExternal({ sessionBus, env = process.env, platform = process.platform }: ExternalOptions = {}): External {
+  async function open(target: string): Promise<void> {
+    for (const [program, ...args] of openersOf(platform, target)) {
+      try {
+        await run(program, args, { env, timeout: PATIENCE });
+        return;
+      } catch (error) {
+        if (isStillOpen(error)) return;
+        if (!isNotInstalled(error)) throw new Error(`No program on this computer opens ${target}.`, { cause: error });
       }
-      throw new Error(`${target} cannot be opened, because neither gio nor xdg-open is installed.`);
+    }
+    throw new Error(`${target} can't be opened, because neither gio nor xdg-open is installed.`);
+  }
+
+  return {
+    open,
+    async showInFolder(path) {
+      if (platform === 'darwin') {
+        await run('open', ['-R', path], { env });
+      } else if (platform === 'win32') {
+        // It ends with 1 also when it has shown the file.
+        await run('explorer', [`/select,${path}`], { env }).catch(error => { if (isNotInstalled(error)) throw error; });
+      } else if (!await selectInFileManager(sessionBus, path)) {
+        await open(dirname(path));
+      }
     },
   };
+}
+
+async function selectInFileManager(sessionBus: SessionBus | undefined, path: string): Promise<boolean> {
+  const connection = await sessionBus?.connect();
+  if (!connection) return false;
+  const name = 'org.freedesktop.FileManager1';
+  return await connection.bus.invoke({
+    destination: name, path: '/org/freedesktop/FileManager1', interface: name, member: 'ShowItems', signature: 'ass', body: [[pathToFileURL(path).href], ''],
+  }).then(() => true, () => false);
 }
 
 const isNotInstalled = (error: unknown): boolean => error instanceof Error && 'code' in error && error.code === 'ENOENT';

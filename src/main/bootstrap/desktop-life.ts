@@ -3,7 +3,7 @@ import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import type { External } from '../../shell/external.ts';
 import type { Shell } from '../../shell/index.ts';
 import { createNotifications } from '../../shell/notifications.ts';
-import { SessionBus } from '../../shell/session-bus.ts';
+import type { SessionBus } from '../../shell/session-bus.ts';
 import { createTray } from '../../shell/tray.ts';
 import { isUnpackagedLaunch } from '../storage/config-files.ts';
 import { Logger } from '../system/logger.ts';
@@ -25,6 +25,7 @@ import { WindowStateService } from './window-state-service.ts';
 export interface DesktopLifeOptions {
   shell: Shell;
   external: External;
+  sessionBus: SessionBus;
   root: string;
   programRoot: string;
   state: BootstrapState;
@@ -40,10 +41,9 @@ export interface DesktopLife {
 }
 
 /** The app as a program of its desktop: its window, the ways out of it, and its life without a window. */
-export function createDesktopLife({ shell, external, root, programRoot, state, pipeline, services }: DesktopLifeOptions): DesktopLife {
+export function createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services }: DesktopLifeOptions): DesktopLife {
   const { app, windows, dialogs } = shell;
   const { database, storage } = services;
-  const sessionBus = new SessionBus();
   const windowState = new WindowStateService(root);
   state.cleanShutdownStore = new CleanShutdownStore(root);
 

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { createExternal } from '../../shell/external.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
+import { SessionBus } from '../../shell/session-bus.ts';
 import { Logger } from '../system/logger.ts';
 import { bootDataGate } from './boot-gate.ts';
 import { type BootstrapState, createBootstrapState } from './boot-state.ts';
@@ -25,9 +26,10 @@ export interface WorkspaceOptions {
 export async function openWorkspace({ shell, browser, root, programRoot }: WorkspaceOptions): Promise<void> {
   const state = createBootstrapState();
   const pipeline = new ShutdownPipeline();
-  const external = createExternal();
+  const sessionBus = new SessionBus();
+  const external = createExternal({ sessionBus });
   const services = createServices({ shell, external, root, state, pipeline });
-  const { mainWindow, quit, recover } = createDesktopLife({ shell, external, root, programRoot, state, pipeline, services });
+  const { mainWindow, quit, recover } = createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services });
   const conversationReady = awaitConversation(services);
   const reportWhenComplete = (): void => void completeStartupIfReady({ state, quit: () => quit.quitApp(), exit: (code) => shell.app.exit(code) });
 

@@ -5,6 +5,7 @@ import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { Database } from '../database/database.ts';
 import { retainTemporaryAttachment } from '../editor/attachment-retention.ts';
 import { ProjectFilesService } from '../editor/project-files-service.ts';
+import { moveToTrash } from '../editor/system-trash.ts';
 import { ProjectManager } from '../engines/project-manager.ts';
 import { ScopeManager } from '../engines/scope-manager.ts';
 import { ThreadBranchSettler } from '../engines/thread-branch-settler.ts';
@@ -153,6 +154,9 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     },
     conversations: chatEngine.units['messages-load'],
     projectManager, projectDeletion, projectFilesService, scopeManager, scopeWorktrees, scopeConfirmations, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
+    moveToTrash, openInEditor: (_editorId, path) => external.open(path),
+    recordUserFileSave: (...save) => chatEngine.recordUserFileSave(...save),
+    revealInFileManager: (path) => external.showInFolder(path),
     retainTemporaryAttachment, checkpointManager, threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
     threadBranches: new ThreadBranchSettler({
       log: Logger,
