@@ -1,15 +1,17 @@
 import { constants } from 'node:fs';
-import { link, lstat, mkdir, open, realpath, rename, stat, unlink } from 'node:fs/promises';
+import { lstat, mkdir, open, realpath, rename, stat } from 'node:fs/promises';
 import { basename, dirname, relative, sep } from 'node:path';
 import { KeyedQueue } from '../../lib/keyed-queue.ts';
 import { INBOX_PROJECT_ID } from '../../lib/types/project.ts';
 import type { Project } from '../../lib/types/project.ts';
-import type { ProjectFileEntry, ProjectFileInfo, ProjectReference, ProjectTextFile } from '../../lib/types/project-file.ts';
+import type { DirectorySize, ProjectFileEntry, ProjectFileInfo, ProjectReference, ProjectTextFile } from '../../lib/types/project-file.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { resolveCitationPath } from './project-files/citation-paths.ts';
+import { measureDirectorySize, totalFileBytes } from './project-files/directory-size.ts';
 import { isWithinRoot, scopedKey, threadKey } from './project-files/project-files-paths.ts';
 import { ProjectFilesRootResolver, usesThreadWorkspaceMount } from './project-files/project-files-roots.ts';
 import type { ProjectFolders, ScopeFolders, ThreadWorkspaceLookups } from './project-files/project-files-roots.ts';
+import { moveFile, ProjectFilesTransfer } from './project-files/project-files-transfer.ts';
 import { readResolvedText, writeResolvedText } from './project-files/project-text-files.ts';
 
 /** Finds files by name in a tree. */
@@ -46,6 +48,9 @@ export class ProjectFilesService {
   readonly roots: ProjectFilesRootResolver;
   /** Answers nothing when the thread's files are local. */
   remoteFileReader?: (projectId: string, threadId: string, relativePath: string) => Promise<RemoteFile | undefined>;
+  readonly pasteEntry: ProjectFilesTransfer['pasteEntry'];
+  readonly importPaths: ProjectFilesTransfer['importPaths'];
+  readonly dropPaths: ProjectFilesTransfer['dropPaths'];
   readonly #options: ProjectFilesOptions;
   readonly #mutations = new KeyedQueue();
   readonly #writes = new KeyedQueue();
@@ -53,6 +58,12 @@ export class ProjectFilesService {
   constructor(options: ProjectFilesOptions) {
     this.#options = options;
     this.roots = new ProjectFilesRootResolver(options.projects, options.scopeRoots, options.threadWorkspaces);
+    const transfer = new ProjectFilesTransfer({
+      roots: this.roots, runExclusive: operation => this.runMutationExclusive(operation), invalidate: (...tree) => this.invalidateProject(...tree),
+    });
+    this.pasteEntry = (...args) => transfer.pasteEntry(...args);
+    this.importPaths = (...args) => transfer.importPaths(...args);
+    this.dropPaths = (...args) => transfer.dropPaths(...args);
   }
 
   async listDirectory(projectId: string, relativeDirectory: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry[]> {
@@ -97,6 +108,15 @@ export class ProjectFilesService {
       ...(kind === 'file' && { size: info.size }),
       createdAt: info.birthtimeMs, modifiedAt: info.mtimeMs, mode: info.mode,
     };
+  }
+
+  /** What a folder holds, or the size of a file. */
+  async measure(projectId: string, relativePath: string, scopeBucketId?: string, threadId?: string): Promise<DirectorySize> {
+    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    if (relativePath === '') return measureDirectorySize(root);
+    const { absolutePath, kind } = await this.roots.resolveExistingEntry(root, relativePath, { followSymlinks: true });
+    if (kind === 'directory') return measureDirectorySize(absolutePath);
+    return { bytes: await totalFileBytes([absolutePath]), files: 1, directories: 0, truncated: false };
   }
 
   async readText(projectId: string, relativePath: string, scopeBucketId?: string, threadId?: string): Promise<ProjectTextFile> {
@@ -229,17 +249,6 @@ export class ProjectFilesService {
       this.invalidateProject(projectId, scopeBucketId);
       return { name, path: relativePath, kind };
     });
-  }
-}
-
-/** By a second name first: unlike a rename it never replaces a file that came in between. */
-async function moveFile(source: string, target: string): Promise<void> {
-  await link(source, target);
-  try {
-    await unlink(source);
-  } catch (error) {
-    await unlink(target).catch(() => {});
-    throw error;
   }
 }
 

@@ -2,6 +2,7 @@ import { registerAttachmentHandlers } from './handlers/attachment-handlers.ts';
 import { registerCheckpointHandlers } from './handlers/checkpoint-handlers.ts';
 import { registerConfigHandlers } from './handlers/config-handlers.ts';
 import { registerFileHandlers } from './handlers/file-handlers.ts';
+import { registerProjectFileHandlers } from './handlers/project-file-handlers.ts';
 import { registerProjectHandlers } from './handlers/project-handlers.ts';
 import { registerScopeHandlers } from './handlers/scope-handlers.ts';
 import { registerScopeWorktreeHandlers } from './handlers/scope-worktree-handlers.ts';
@@ -18,6 +19,7 @@ const HANDLER_FAMILIES = [
   registerScopeWorktreeHandlers,
   registerSystemHandlers,
   registerFileHandlers,
+  registerProjectFileHandlers,
   registerAttachmentHandlers,
   registerThreadHydrationHandlers,
   registerThreadHandlers,

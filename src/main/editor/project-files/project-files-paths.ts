@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
+import { basename, dirname, isAbsolute, join } from 'node:path';
 import { isInside } from '../../util/contained-path.ts';
 
 export { isInside as isWithinRoot } from '../../util/contained-path.ts';
@@ -69,6 +69,11 @@ export function validateEntryName(name: string): void {
   if (name === '' || name.length > MAX_ENTRY_NAME_LENGTH || name === '.' || name === '..' || /[/\\\0]/.test(name)) {
     throw new Error('File name must be one valid path segment');
   }
+}
+
+/** Where a file's new content waits beside it. A long name is cut, for the longer one would not fit. */
+export function temporaryPathFor(target: string, directory = dirname(target)): string {
+  return join(directory, `.${basename(target).slice(0, 60)}.${process.pid}.${randomUUID()}.tmp`);
 }
 
 function codeOf(error: unknown): unknown {

@@ -1,0 +1,198 @@
+import { constants } from 'node:fs';
+import { copyFile, link, lstat, mkdir, readdir, realpath, rename, rm, unlink } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
+import type { DroppedEntry, FileTransferMode, ProjectFileEntry } from '../../../lib/types/project-file.ts';
+import { isMissingPathError, isWithinRoot, temporaryPathFor, validateRelativePath } from './project-files-paths.ts';
+import type { ProjectFilesRootResolver } from './project-files-roots.ts';
+
+export interface ProjectFilesTransferOptions {
+  roots: ProjectFilesRootResolver;
+  /** Lets one change of the files run at a time. */
+  runExclusive<T>(operation: () => Promise<T>): Promise<T>;
+  invalidate(projectId: string, scopeBucketId?: string): void;
+}
+
+interface Importable {
+  path: string;
+  kind: 'file' | 'directory';
+}
+
+/**
+ * Carries files and folders into a tree. Nothing is overwritten or shows up half-written, and links are neither followed nor
+ * copied. A paste keeps the entry's name and refuses a clash; what comes from outside gets a free name.
+ */
+export class ProjectFilesTransfer {
+  readonly #options: ProjectFilesTransferOptions;
+
+  constructor(options: ProjectFilesTransferOptions) {
+    this.#options = options;
+  }
+
+  pasteEntry(
+    sourceProjectId: string, sourcePath: string, destinationProjectId: string, destinationDirectory: string, mode: FileTransferMode,
+    sourceScopeId?: string, destinationScopeId?: string, sourceThreadId?: string, destinationThreadId?: string,
+  ): Promise<ProjectFileEntry> {
+    const { roots, runExclusive, invalidate } = this.#options;
+    return runExclusive(async () => {
+      const sourceRoot = await roots.projectRoot(sourceProjectId, sourceScopeId, sourceThreadId);
+      const destinationRoot = await roots.projectRoot(destinationProjectId, destinationScopeId, destinationThreadId);
+      const source = await roots.resolveExistingEntry(sourceRoot, sourcePath);
+      if (sourceProjectId === destinationProjectId) refuseOwnFolder(sourcePath, destinationDirectory, 'pasted');
+      const name = basename(sourcePath);
+      const target = await roots.resolveNewPath(destinationRoot, destinationDirectory, name);
+      // One project may lie inside another, where the relative paths tell nothing.
+      if (isWithinRoot(source.absolutePath, dirname(target.absolutePath))) throw new Error('A folder cannot be pasted into itself');
+      if (source.kind === 'directory') await pasteDirectory(source.absolutePath, target.absolutePath, mode);
+      else await (mode === 'move' ? moveFile : copyFileWithTemp)(source.absolutePath, target.absolutePath);
+      invalidate(destinationProjectId, destinationScopeId);
+      if (sourceProjectId !== destinationProjectId || sourceScopeId !== destinationScopeId) invalidate(sourceProjectId, sourceScopeId);
+      return { name, path: target.relativePath, kind: source.kind };
+    });
+  }
+
+  importPaths(
+    projectId: string, sourcePaths: readonly string[], destinationDirectory: string, scopeBucketId?: string, threadId?: string,
+  ): Promise<ProjectFileEntry[]> {
+    const { roots, runExclusive, invalidate } = this.#options;
+    return runExclusive(async () => {
+      const root = await roots.projectRoot(projectId, scopeBucketId, threadId);
+      const destination = await roots.resolveExistingPath(root, destinationDirectory, true);
+      const entries: ProjectFileEntry[] = [];
+      for (const sourcePath of sourcePaths) entries.push(await this.#importOne(root, destination, sourcePath));
+      invalidate(projectId, scopeBucketId);
+      return entries;
+    });
+  }
+
+  /** What already lies in the tree moves, everything else is copied. */
+  dropPaths(
+    projectId: string, droppedPaths: readonly string[], destinationDirectory: string, scopeBucketId?: string, threadId?: string,
+  ): Promise<DroppedEntry[]> {
+    const { roots, runExclusive, invalidate } = this.#options;
+    return runExclusive(async () => {
+      const root = await roots.projectRoot(projectId, scopeBucketId, threadId);
+      const destination = await roots.resolveExistingPath(root, destinationDirectory, true);
+      const dropped = new Set<string>();
+      for (const path of droppedPaths) {
+        if (!isAbsolute(path)) throw new Error('Dropped paths must be absolute');
+        if ((await lstat(path)).isSymbolicLink()) throw new Error('Symbolic links cannot be dropped');
+        dropped.add(await realpath(path));
+      }
+      const answers: DroppedEntry[] = [];
+      for (const path of dropped) {
+        // Its folder carries it.
+        if ([...dropped].some(other => other !== path && isWithinRoot(other, path))) continue;
+        if (path === root || !isWithinRoot(root, path)) answers.push({ entry: await this.#importOne(root, destination, path) });
+        else {
+          const movedFrom = relativePath(root, path);
+          answers.push({ entry: await this.#moveWithinProject(root, movedFrom, destinationDirectory), movedFrom });
+        }
+      }
+      invalidate(projectId, scopeBucketId);
+      return answers;
+    });
+  }
+
+  async #moveWithinProject(root: string, sourcePath: string, destinationDirectory: string): Promise<ProjectFileEntry> {
+    const { roots } = this.#options;
+    const source = await roots.resolveExistingEntry(root, sourcePath);
+    const name = basename(sourcePath);
+    const parent = sourcePath.slice(0, Math.max(0, sourcePath.length - name.length - 1));
+    if (destinationDirectory === parent) return { name, path: sourcePath, kind: source.kind };
+    refuseOwnFolder(sourcePath, destinationDirectory, 'moved');
+    const target = await roots.resolveNewPath(root, destinationDirectory, name);
+    if (source.kind === 'directory') await pasteDirectory(source.absolutePath, target.absolutePath, 'move');
+    else await moveFile(source.absolutePath, target.absolutePath);
+    return { name, path: target.relativePath, kind: source.kind };
+  }
+
+  async #importOne(root: string, destination: string, sourcePath: string): Promise<ProjectFileEntry> {
+    const source = await resolveImport(sourcePath);
+    if (source.kind === 'directory' && isWithinRoot(source.path, destination)) throw new Error('A folder cannot be imported into itself');
+    const target = await resolveImportTarget(destination, basename(source.path), source.kind === 'directory');
+    const path = relativePath(root, target);
+    validateRelativePath(path);
+    await (source.kind === 'directory' ? copyDirectory : copyFileWithTemp)(source.path, target);
+    return { name: basename(target), path, kind: source.kind };
+  }
+}
+
+/** By a second name first: unlike a rename it never replaces a file that came in between. */
+export async function moveFile(source: string, target: string): Promise<void> {
+  await link(source, target);
+  try {
+    await unlink(source);
+  } catch (error) {
+    await unlink(target).catch(() => {});
+    throw error;
+  }
+}
+
+async function resolveImport(sourcePath: string): Promise<Importable> {
+  if (!isAbsolute(sourcePath)) throw new Error('Import source must be an absolute filesystem path');
+  if ((await lstat(sourcePath)).isSymbolicLink()) throw new Error('Symbolic links cannot be imported');
+  const path = await realpath(sourcePath);
+  const info = await lstat(path);
+  if (!info.isDirectory() && !info.isFile()) throw new Error('Only files and folders can be imported');
+  return { path, kind: info.isDirectory() ? 'directory' : 'file' };
+}
+
+async function resolveImportTarget(destination: string, name: string, isDirectory: boolean): Promise<string> {
+  const dot = isDirectory ? -1 : name.lastIndexOf('.');
+  const [stem, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
+  let candidate = join(destination, name);
+  for (let count = 1; await pathExists(candidate); count += 1) candidate = join(destination, `${stem} (${count})${extension}`);
+  return candidate;
+}
+
+async function pasteDirectory(source: string, target: string, mode: FileTransferMode): Promise<void> {
+  if (mode === 'copy') return copyDirectory(source, target);
+  try {
+    await rename(source, target);
+  } catch (error) {
+    if (!(error instanceof Error && 'code' in error && error.code === 'EXDEV')) throw error;
+    await copyDirectory(source, target).catch(async (reason: unknown) => {
+      await rm(target, { recursive: true, force: true }).catch(() => {});
+      throw reason;
+    });
+    await rm(source, { recursive: true, force: true });
+  }
+}
+
+/** Sockets, pipes and devices are left out. */
+async function copyDirectory(source: string, target: string): Promise<void> {
+  await mkdir(target);
+  for (const entry of await readdir(source, { withFileTypes: true })) {
+    const [from, to] = [join(source, entry.name), join(target, entry.name)];
+    if (entry.isSymbolicLink()) throw new Error('Symbolic links cannot be copied');
+    if (entry.isDirectory()) await copyDirectory(from, to);
+    else if (entry.isFile()) await copyFileWithTemp(from, to);
+  }
+}
+
+/** The target appears complete or not at all, and never in place of another file. */
+async function copyFileWithTemp(source: string, target: string): Promise<void> {
+  const temporary = temporaryPathFor(target);
+  try {
+    await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    await link(temporary, target);
+  } finally {
+    await rm(temporary, { force: true }).catch(() => {});
+  }
+}
+
+/** A broken link is there too. */
+async function pathExists(path: string): Promise<boolean> {
+  return lstat(path).then(() => true, (error: unknown) => {
+    if (isMissingPathError(error)) return false;
+    throw error;
+  });
+}
+
+function refuseOwnFolder(sourcePath: string, destinationDirectory: string, verb: 'pasted' | 'moved'): void {
+  if (destinationDirectory === sourcePath || destinationDirectory.startsWith(`${sourcePath}/`)) throw new Error(`A folder cannot be ${verb} into itself`);
+}
+
+function relativePath(root: string, path: string): string {
+  return relative(root, path).split(sep).join('/');
+}

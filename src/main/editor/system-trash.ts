@@ -1,0 +1,71 @@
+import { lstat, mkdir, open, rename, rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, extname, join, relative } from 'node:path';
+import { runProgram } from '../system/run-program.ts';
+
+export interface TrashOptions {
+  env?: NodeJS.ProcessEnv;
+  platform?: NodeJS.Platform;
+}
+
+const TIMEOUT_MS = 30_000;
+const MAX_NAMES = 10_000;
+const BY_FINDER = 'on run {target}\ntell application "Finder" to delete (POSIX file target as alias)\nend run';
+const BY_SHELL = `Add-Type -AssemblyName Microsoft.VisualBasic
+$kind = if (Test-Path -LiteralPath $env:TRASHED -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
+[Microsoft.VisualBasic.FileIO.FileSystem]::$kind($env:TRASHED, 'OnlyErrorDialogs', 'SendToRecycleBin')`;
+
+/** Moves an entry to where the desktop lets the person bring it back from. */
+export async function moveToTrash(path: string, { env = process.env, platform = process.platform }: TrashOptions = {}): Promise<void> {
+  if (platform === 'darwin') return runTrasher('osascript', ['-e', BY_FINDER, path], env, path);
+  if (platform === 'win32') return runTrasher('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', BY_SHELL], { ...env, TRASHED: path }, path);
+  const home = join(env.XDG_DATA_HOME || join(env.HOME || homedir(), '.local/share'), 'Trash');
+  try {
+    await placeInTrash(home, path, path);
+  } catch (error) {
+    if (!(error instanceof Error && 'code' in error && error.code === 'EXDEV')) throw error;
+    // Each volume has a trash of its own, so that nothing needs to be copied.
+    const volume = await volumeOf(path);
+    await placeInTrash(join(volume, `.Trash-${process.getuid?.()}`), path, relative(volume, path));
+  }
+}
+
+/** The note on where the entry came from is written first, and reserves its name. */
+async function placeInTrash(trash: string, path: string, origin: string): Promise<void> {
+  for (const folder of ['info', 'files']) await mkdir(join(trash, folder), { recursive: true, mode: 0o700 });
+  const { name, note } = await reserveName(trash, basename(path));
+  try {
+    const deletedAt = new Date(Date.now() - new Date().getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
+    await note.writeFile(`[Trash Info]\nPath=${origin.split('/').map(encodeURIComponent).join('/')}\nDeletionDate=${deletedAt}\n`);
+    await rename(path, join(trash, 'files', name));
+  } catch (error) {
+    await rm(join(trash, 'info', `${name}.trashinfo`), { force: true }).catch(() => {});
+    throw error;
+  } finally {
+    await note.close();
+  }
+}
+
+async function reserveName(trash: string, wanted: string) {
+  const extension = extname(wanted);
+  for (let count = 1; ; count += 1) {
+    const name = count === 1 ? wanted : `${wanted.slice(0, wanted.length - extension.length)}.${count}${extension}`;
+    try {
+      return { name, note: await open(join(trash, 'info', `${name}.trashinfo`), 'wx', 0o600) };
+    } catch (error) {
+      if (count === MAX_NAMES || !(error instanceof Error && 'code' in error && error.code === 'EEXIST')) throw error;
+    }
+  }
+}
+
+async function volumeOf(path: string): Promise<string> {
+  const { dev } = await lstat(path);
+  let volume = dirname(path);
+  while (dirname(volume) !== volume && (await lstat(dirname(volume))).dev === dev) volume = dirname(volume);
+  return volume;
+}
+
+async function runTrasher(program: string, args: string[], env: NodeJS.ProcessEnv, path: string): Promise<void> {
+  const { code, stderr, error } = await runProgram(program, args, { env, timeoutMs: TIMEOUT_MS, maxBytes: 64 * 1024 });
+  if (code !== 0) throw new Error(`${basename(path)} could not be moved to the trash: ${stderr.toString().trim() || (error?.message ?? 'no answer')}`);
+}
