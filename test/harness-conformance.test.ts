@@ -154,6 +154,8 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   });
 
   test('calls a tool of a server that the app names', async () => {
+    model.script({ text: 'Nobody is there' });
+    await agent.ask(session, 'Is anybody there?');
     await using _server = await nameToolServer(agent.driver, home.project, session);
     model.script(calls.ofServer('greeter', 'greet', { who: 'Bob' }), { text: 'Greeted' });
     await agent.send(session, 'Greet Bob');

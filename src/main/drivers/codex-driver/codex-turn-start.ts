@@ -58,7 +58,7 @@ export class CodexTurnStarter {
     try {
       const answer = await units.runtime.appServerRequest(host, 'turn/start', {
         threadId: loaded.threadId, input, ...(options.userMessageId !== undefined && { clientUserMessageId: options.userMessageId }),
-        ...await turnSettings(projectPath, options, loaded.model),
+        ...await this.#turnSettings(projectPath, options, loaded.model),
       });
       active.turnId ??= textOf(recordOf(answer, 'turn') ?? {}, 'id');
     } catch (error) {
@@ -182,21 +182,22 @@ export class CodexTurnStarter {
     const tools = [codexQuestionTool(await this.#driver.questionCap()), ...this.#driver.gatewayTools];
     return tools.map(({ name, description, inputSchema }) => ({ type: 'function', name, description, inputSchema }));
   }
-}
 
-async function turnSettings(projectPath: string, options: TurnSendOptions, threadModel: string | undefined): Promise<UnknownRecord> {
-  const { settings, readOnly = false, systemPrompt, structuredOutput } = options;
-  const permissionLevel = settings.permissionLevel ?? 'auto_review';
-  const sandboxPolicy = await codexSandboxPolicy(projectPath, readOnly, permissionLevel);
-  const approvalPolicy = { readOnly: READ_ONLY_POLICY, dangerFullAccess: NEVER_ASK, workspaceWrite: ASK_FIRST }[sandboxPolicy.type];
-  const model = settings.modelId ? nativeModelId(settings) : threadModel;
-  const effort = codexEffort(settings.thinkingLevel);
-  return {
-    cwd: projectPath, approvalPolicy, approvalsReviewer: 'user', sandboxPolicy, serviceTier: serviceTierFor(settings),
-    ...(model !== undefined && { model }), ...(effort !== undefined && { effort }), ...(structuredOutput && { outputSchema: structuredOutput.schema }),
-    // The only instructions that can change from turn to turn and outlast a compaction.
-    ...(model !== undefined && {
-      collaborationMode: { mode: 'default', settings: { model, reasoning_effort: effort ?? null, developer_instructions: systemPrompt ?? null } },
-    }),
-  };
+  async #turnSettings(projectPath: string, options: TurnSendOptions, threadModel: string | undefined): Promise<UnknownRecord> {
+    const { settings, readOnly = false, systemPrompt, structuredOutput } = options;
+    const permissionLevel = settings.permissionLevel ?? 'auto_review';
+    const sandboxPolicy = await codexSandboxPolicy(projectPath, readOnly, permissionLevel);
+    const approvalPolicy = { readOnly: READ_ONLY_POLICY, dangerFullAccess: NEVER_ASK, workspaceWrite: ASK_FIRST }[sandboxPolicy.type];
+    const model = settings.modelId ? nativeModelId(settings) : threadModel;
+    const known = this.#driver.codexWindowsByHome.get(this.#driver.codexHomeKey())?.catalog.get(model ?? '');
+    const effort = codexEffort(settings.thinkingLevel, known?.efforts);
+    return {
+      cwd: projectPath, approvalPolicy, approvalsReviewer: 'user', sandboxPolicy, serviceTier: serviceTierFor(settings),
+      ...(model !== undefined && { model }), ...(effort !== undefined && { effort }), ...(structuredOutput && { outputSchema: structuredOutput.schema }),
+      // The only instructions that can change from turn to turn and outlast a compaction.
+      ...(model !== undefined && {
+        collaborationMode: { mode: 'default', settings: { model, reasoning_effort: effort ?? null, developer_instructions: systemPrompt ?? null } },
+      }),
+    };
+  }
 }

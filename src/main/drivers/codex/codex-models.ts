@@ -8,6 +8,8 @@ export interface CodexModelWindows {
   defaultWindow: number;
   /** Never below the default. */
   maxWindow: number;
+  /** How hard the model can be told to think. */
+  efforts: string[];
 }
 
 /** By model. */
@@ -28,7 +30,8 @@ export function parseCodexWindowCatalog(value: unknown): CodexWindowCatalog {
     const slug = textOf(model, 'slug', 'id');
     const defaultWindow = positiveCount(model, 'context_window', 'contextWindow');
     const maximum = positiveCount(model, 'max_context_window', 'maxContextWindow') ?? 0;
-    if (slug && defaultWindow !== undefined) windows.set(slug, { defaultWindow, maxWindow: Math.max(defaultWindow, maximum) });
+    const efforts = (listOf(model, 'supported_reasoning_levels') ?? []).filter(isRecord).flatMap((level) => textOf(level, 'effort') ?? []);
+    if (slug && defaultWindow !== undefined) windows.set(slug, { defaultWindow, maxWindow: Math.max(defaultWindow, maximum), efforts });
   }
   return windows;
 }
@@ -79,9 +82,14 @@ export function fallbackCodexModels(windows: CodexWindowCatalog): CatalogModel[]
   }));
 }
 
-/** The effort Codex knows; a level of another harness falls back to the model's own. */
-export function codexEffort(thinkingLevel: string | undefined): string | undefined {
-  return thinkingLevel === undefined ? undefined : parseThinkingLevel(thinkingLevel) ?? thinkingLevel;
+/** The nearest effort that the model knows: it refuses any other. */
+export function codexEffort(thinkingLevel: string | undefined, efforts: readonly string[] = []): string | undefined {
+  const level = parseThinkingLevel(thinkingLevel);
+  if (!thinkingLevel || efforts.includes(thinkingLevel)) return thinkingLevel;
+  // No current model thinks less than that.
+  if (efforts.length === 0) return level === 'minimal' ? 'low' : level;
+  const distance = (effort: string) => Math.abs(THINKING_LEVEL_ORDER.findIndex((each) => each === effort) - THINKING_LEVEL_ORDER.findIndex((each) => each === level));
+  return level && efforts.filter((effort) => parseThinkingLevel(effort)).toSorted((left, right) => distance(left) - distance(right))[0];
 }
 
 function windowFields(id: string, catalog: CodexWindowCatalog): Pick<CatalogModel, 'contextWindow' | 'contextWindows'> {

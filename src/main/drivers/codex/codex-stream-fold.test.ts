@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import { latestAgentTodo } from '../../../lib/agent-task-list.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import { codexEffort, parseCodexWindowCatalog } from './codex-models.ts';
 import { normalizeAppServerItem, outputText, parseCodexConfigEdits, plainCommand, toolInput } from './codex-prompts.ts';
 import { namespacedMessage, parseCodexJsonLine, parseItem } from './codex-stream-fold.ts';
 
@@ -52,6 +53,18 @@ test('an older message gets the id of its session', () => {
   const renamed = namespacedMessage(message, 's');
   expect(renamed).toMatchObject({ id: 's:a', parts: [{ id: 's:a:tool', messageID: 's:a', callID: 's:a' }] });
   expect(namespacedMessage(renamed, 's')).toBe(renamed);
+});
+
+test('a model is told to think as hard as it can, and no harder', () => {
+  const catalog = parseCodexWindowCatalog({
+    models: [
+      { slug: 'a', context_window: 5, max_context_window: 9, supported_reasoning_levels: [{ effort: 'low' }, { effort: 'high' }] },
+      { id: 'b', context_window: 5, max_context_window: 2 }, { slug: 'c', context_window: 0 },
+    ],
+  });
+  expect([...catalog]).toEqual([['a', { defaultWindow: 5, maxWindow: 9, efforts: ['low', 'high'] }], ['b', { defaultWindow: 5, maxWindow: 5, efforts: [] }]]);
+  expect(['minimal', 'high', 'ultra', 'odd', undefined].map((level) => codexEffort(level, catalog.get('a')?.efforts))).toEqual(['low', 'high', 'high', undefined, undefined]);
+  expect(['minimal', 'max'].map((level) => codexEffort(level))).toEqual(['low', 'max']);
 });
 
 test('helpers read what Codex writes', () => {
