@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import { WorkflowOwnershipService } from '../chat/chat-engine/workflow-ownership-service.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Database } from '../database/database.ts';
 import type { ThreadManager } from '../engines/thread-manager.ts';
@@ -45,6 +46,7 @@ export class ConversationRecovery {
     const { units, state, sessionRegistry } = chatEngine;
     state.connectivity = this.connectivity;
     state.instances = instances;
+    state.workflowOwnership = new WorkflowOwnershipService(database, { isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid) });
     units['runtime-connectivity'].attachRetryScheduler(this.retryScheduler);
     this.#recovery = new RestartRecoveryService(database, threadManager, {
       isAtWork: async ({ id }) => {

@@ -1,11 +1,13 @@
 import { access, constants } from 'node:fs/promises';
 import type { EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
 import { attachmentLabel, attachmentTarget, isRemoteAttachment } from '../../drivers/attachment-reference.ts';
 import { isStreamEvent } from './chat-engine-turns-stream.ts';
 import { EngineUnit } from './engine-unit.ts';
+import { claimWorkflowForDrive, ownsWorkflow } from './workflow-drive.ts';
 
-/** What reaches the windows, and what one turn hands to the next. */
+/** What reaches the windows, what one turn hands to the next, and which process drives a workflow. */
 export class ChatEngineRuntimeWorkflows extends EngineUnit {
   /** Never waits. A page sees what led to an event before the event itself. */
   broadcast(event: EngineEvent): void {
@@ -22,6 +24,15 @@ export class ChatEngineRuntimeWorkflows extends EngineUnit {
     const dropped = attachments.filter((_, index) => !readable[index]).map(attachmentLabel);
     if (dropped.length > 0) this.host.log.info('Dropped missing files from a continuation relay', { projectId, threadId, dropped });
     return attachments.filter((_, index) => readable[index]);
+  }
+
+  /** Asked before anything of a workflow goes on by itself. `reason` names the kind of resume. */
+  claimWorkflowForDrive(thread: Thread, reason: string, threads?: readonly Thread[]): Promise<boolean> {
+    return claimWorkflowForDrive(this.host, thread, reason, threads);
+  }
+
+  ownsWorkflow(projectId: string, coordinatorThreadId: string, group: readonly Thread[]): Promise<boolean> {
+    return ownsWorkflow(this.host, projectId, coordinatorThreadId, group);
   }
 }
 

@@ -5,7 +5,6 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import type { TurnStreamRead } from '../../../lib/types/turn-stream.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { settleInterruptedSubagents } from './interrupted-subagents.ts';
-import { claimWorkflowOwnershipForThread } from './pending-workflows.ts';
 import { surfaceThreadFailure } from './provider-waits.ts';
 import {
   findParkedThreadSession, releaseParkedThreadGates, resolveThreadPath, resolveThreadPlan, threadWorkDirectory, warmThreadSession,
@@ -16,6 +15,7 @@ import {
 import type { FallbackResume, ResumeOptions } from './thread-resume.ts';
 import { idleTurnThread, reconcileWorkingThreadStatus, repairPendingRetryThreadStatuses } from './thread-status-repair.ts';
 import { forgetThreadStream, readTurnStreamOffThread } from './turn-stream-cache.ts';
+import { claimWorkflowOwnershipForThread } from './workflow-drive.ts';
 
 export type { FallbackResume, ResumeOptions } from './thread-resume.ts';
 

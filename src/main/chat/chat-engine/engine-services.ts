@@ -177,6 +177,8 @@ export interface WorkflowOwners {
   claim(projectId: string, coordinatorThreadId: string): void;
   /** False while another live instance drives it. */
   claimIfOwnerGone(projectId: string, coordinatorThreadId: string): boolean;
+  /** This process's ownership ends. */
+  release(projectId: string, coordinatorThreadId: string): void;
 }
 
 /** Turns that run on another machine. */

@@ -1,7 +1,6 @@
-import { isWorkflowCoordinatorThread } from '../../../lib/thread-roles.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { resolveWorkflowCoordinatorThreadId } from '../../engines/thread-manager-lineage.ts';
 import type { ChatEngine } from './chat-engine.ts';
+import { claimWorkflowForDrive } from './workflow-drive.ts';
 
 const REASON = 'pending workflows';
 
@@ -21,7 +20,8 @@ export async function resumePendingWork(host: ChatEngine): Promise<void> {
 /** True when the workflow that the thread drives goes on. */
 export async function resumePendingWorkflow(host: ChatEngine, thread: Thread, threads?: readonly Thread[]): Promise<boolean> {
   const { assignment, audit } = host.units;
-  const mayDrive = () => claimWorkflow(host, thread, threads);
+  // Without a record of who drives what, only an instance that is alone begins.
+  const mayDrive = () => claimWorkflowForDrive(host, thread, REASON, threads);
   const active = await assignment?.getActive(thread.projectId, thread.id);
   if (assignment && active) {
     switch (active.status) {
@@ -55,29 +55,4 @@ async function resumeLoop(host: ChatEngine, thread: Thread, mayDrive: () => Prom
   if (auditState === 'running') await host.threadManager.setAuditState(projectId, id, 'offered');
   void misc.continueLoop(projectId, id);
   return true;
-}
-
-/** A workflow is driven by one process, with all its threads. Without a record of which, only an instance that is alone begins. */
-async function claimWorkflow(host: ChatEngine, thread: Thread, threads?: readonly Thread[]): Promise<boolean> {
-  const { workflowOwnership } = host.state;
-  const coordinatorId = await workflowCoordinatorOf(host, thread, threads);
-  if (!workflowOwnership || coordinatorId === undefined) return !host.units['runtime-connectivity'].deferAutomaticResumeToLiveInstance(REASON);
-  if (workflowOwnership.claimIfOwnerGone(thread.projectId, coordinatorId)) return true;
-  host.log.info('A workflow was left to the instance that drives it', {
-    coordinatorThreadId: coordinatorId, ownerPid: workflowOwnership.ownerPid(thread.projectId, coordinatorId),
-  });
-  return false;
-}
-
-/** This process is about to run a turn on a thread of a workflow. */
-export async function claimWorkflowOwnershipForThread(host: ChatEngine, projectId: string, thread: Thread): Promise<void> {
-  if (!host.state.workflowOwnership) return;
-  const coordinatorId = await workflowCoordinatorOf(host, thread);
-  if (coordinatorId !== undefined) host.state.workflowOwnership.claim(projectId, coordinatorId);
-}
-
-async function workflowCoordinatorOf({ threadManager }: ChatEngine, thread: Thread, threads?: readonly Thread[]): Promise<string | undefined> {
-  if (isWorkflowCoordinatorThread(thread)) return thread.id;
-  if (!thread.coordinatorThreadId) return undefined;
-  return resolveWorkflowCoordinatorThreadId(threads ?? await threadManager.listAllThreads(), thread.id);
 }

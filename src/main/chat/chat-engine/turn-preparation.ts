@@ -76,6 +76,7 @@ export async function prepareTurn(
   const runtime = { ...await host.resolve(projectId, driverId, threadId, accountId), driverId, accountId };
   const sessionId = await timer.step('session', () => bindSession(host, thread, runtime));
   bindRecord(host, request, runtime, sessionId);
+  await units['thread-lifecycle'].claimWorkflowOwnershipForThread(projectId, thread);
   if (origin === 'user') forgetEarlierWaits(host, sessionId);
   await timer.step('compaction', () => units['turns-sessions'].maybeAutoCompactOnModelSwitch(projectId, threadId, sessionId, runtime, settings));
 
