@@ -1,6 +1,7 @@
 import type { Windows } from '../../shell/index.ts';
 import { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { GeneratedArtifactService } from '../chat/generated-artifact-service.ts';
+import { OpenUsageClient } from '../chat/open-usage-client.ts';
 import { PromptAssembler } from '../chat/prompt-assembler/prompt-assembler.ts';
 import type { Database } from '../database/database.ts';
 import type { AgentProcessService } from '../drivers/agent-process-service.ts';
@@ -45,6 +46,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
       windows, backgroundIo, projectFilesService, agentProcesses, ...harnessStores,
       appServices: appServiceRegistry,
       generatedArtifactService: new GeneratedArtifactService(storage),
+      openUsage: new OpenUsageClient(),
       harnessIdle: new HarnessIdleLedger(),
       projectManager: {
         getProject: (projectId) => projectManager.getProject(projectId),

@@ -2,6 +2,7 @@ import { isReroruvCustomProviderId, underlyingProviderId } from '../../../lib/cu
 import type { AccountUsageReading, AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
+import { distinctIds, openUsageProviderCandidates } from '../../agents/open-usage.ts';
 import type { ChatEngine } from './chat-engine.ts';
 
 export interface AccountUsageTarget {
@@ -16,10 +17,6 @@ export interface AccountUsageTarget {
 }
 
 type Reading = AccountUsageReading | null | undefined;
-
-/** The names an outside program gives to the plans of harnesses and to providers. */
-const HARNESS_PLANS: Readonly<Record<string, string>> = { 'claude-code': 'claude', codex: 'codex', antigravity: 'antigravity' };
-const PROVIDER_ALIASES: Readonly<Record<string, string>> = { anthropic: 'claude', openai: 'codex', 'github-copilot': 'copilot' };
 
 /** Asks everybody who may know the account's quota at once. Never rejects. */
 export async function readHarnessAccountUsage(host: ChatEngine, target: AccountUsageTarget): Promise<AccountUsageTelemetry | undefined> {
@@ -70,8 +67,7 @@ export async function readCustomProviderUsage(host: ChatEngine, harnessId: strin
 
 /** Most specific first. */
 function outsideIds(harnessId: string, providerId: string): string[] {
-  const ids = [
-    HARNESS_PLANS[harnessId], providerId, PROVIDER_ALIASES[providerId], underlyingProviderId(providerId), harnessId === 'pi' ? 'pi' : undefined,
-  ];
-  return [...new Set(ids.filter((id): id is string => Boolean(id)))];
+  return distinctIds([
+    ...openUsageProviderCandidates(harnessId, providerId), underlyingProviderId(providerId), harnessId === 'pi' ? 'pi' : undefined,
+  ]);
 }
