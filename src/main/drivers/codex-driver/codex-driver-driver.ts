@@ -4,7 +4,7 @@ import { extname, join } from 'node:path';
 import { parseDataUrl } from '../../../lib/image-bytes.ts';
 import type { CliParseResult, PromptAttachment } from '../../../lib/types/driver.ts';
 import { attachmentBytes, attachmentLabel, attachmentReference, isRemoteAttachment } from '../attachment-reference.ts';
-import { inlineSvgAttachments, isSvgAttachment } from '../attachment-text.ts';
+import { formatSvgAsText, isSvgAttachment, readSvgAttachmentText } from '../attachment-text.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { localAttachmentPath } from '../codex/codex-prompts.ts';
 import type { ActiveAppServerTurn } from './codex-app-server.ts';
@@ -28,15 +28,22 @@ export class CodexDriverDriver {
   }
 
   async codexInput(text: string, attachments: readonly PromptAttachment[], sessionId: string): Promise<CodexInputItem[]> {
-    const images: CodexInputItem[] = [];
+    const { texts, images } = await this.sortAttachments(attachments, sessionId);
+    return [textInput([...texts, text].filter(Boolean).join('\n\n')), ...await Promise.all(images.map(imageInput))];
+  }
+
+  /** The pictures, and the words that stand for everything else: drawings as they are, files by their place. */
+  async sortAttachments(attachments: readonly PromptAttachment[], sessionId: string): Promise<{ texts: string[]; images: PromptAttachment[] }> {
+    const drawings: string[] = [];
     const references: string[] = [];
-    for (const attachment of attachments.filter((each) => !isSvgAttachment(each))) {
-      if (!isImage(attachment)) references.push(await attachmentReference(await this.localAttachment(attachment, sessionId)));
-      else if (parseDataUrl(attachment.url) || isRemoteAttachment(attachment)) images.push({ type: 'image', url: attachment.url });
-      else images.push({ type: 'localImage', path: await localAttachmentPath(attachment) });
+    const images: PromptAttachment[] = [];
+    for (const attachment of attachments) {
+      const markup = await readSvgAttachmentText(attachment);
+      if (markup !== undefined) drawings.push(formatSvgAsText(attachment, markup));
+      else if (isImage(attachment) && !isSvgAttachment(attachment)) images.push(attachment);
+      else references.push(await attachmentReference(await this.localAttachment(attachment, sessionId)));
     }
-    const pieces = [await inlineSvgAttachments(attachments), ...references, text];
-    return [textInput(pieces.filter(Boolean).join('\n\n')), ...images];
+    return { texts: [...drawings, ...references], images };
   }
 
   /** Codex reads files from disk, so a file that came as bytes is put there until its session is deleted. */
@@ -69,6 +76,11 @@ export function inputsFolder(sessionId: string): string {
   return `drivers/codex/inputs/${sessionId}`;
 }
 
-export function isImage({ mime }: PromptAttachment): boolean {
+function isImage({ mime }: PromptAttachment): boolean {
   return mime.toLowerCase().startsWith('image/');
+}
+
+async function imageInput(attachment: PromptAttachment): Promise<CodexInputItem> {
+  const { url } = attachment;
+  return parseDataUrl(url) || isRemoteAttachment(attachment) ? { type: 'image', url } : { type: 'localImage', path: await localAttachmentPath(attachment) };
 }

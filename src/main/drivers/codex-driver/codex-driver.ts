@@ -11,8 +11,6 @@ import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { UtilityGatewayEndpoint, UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
-import { attachmentReference } from '../attachment-reference.ts';
-import { inlineSvgAttachments, isSvgAttachment } from '../attachment-text.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
 import { type CliSessionRecord, type EstimateModelCost, hashProjectPath } from '../cli-session.ts';
 import { CODEX_HARNESS_ID } from '../codex/codex-errors.ts';
@@ -31,7 +29,6 @@ import type {
 } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexCustomProvider } from './codex-driver-catalog.ts';
-import { isImage } from './codex-driver-driver.ts';
 import type { CodexToolServer } from './codex-driver-tools.ts';
 import { buildCodexDriverUnits, type CodexDriverUnits } from './codex-driver-units.ts';
 import { CodexTurnStarter } from './codex-turn-start.ts';
@@ -389,17 +386,13 @@ export class CodexDriver extends PersistentCliDriver {
 
   async #oneShotPrompt(options: TurnSendOptions): Promise<{ images: string[]; prompt: string }> {
     const { attachments, sessionId, systemPrompt, text, historyRecap, settings } = options;
-    const images: string[] = [];
-    const references: string[] = [];
-    for (const attachment of attachments.filter((each) => !isSvgAttachment(each))) {
-      const local = await this.units.driver.localAttachment(attachment, sessionId);
-      if (isImage(attachment)) images.push(await localAttachmentPath(local));
-      else references.push(await attachmentReference(local));
-    }
+    const { driver } = this.units;
+    const { texts, images } = await driver.sortAttachments(attachments, sessionId);
     const pieces = [
-      await inlineSvgAttachments(attachments), ...references, composePrompt(systemPrompt, prependHistoryRecap(text, historyRecap)),
+      ...texts, composePrompt(systemPrompt, prependHistoryRecap(text, historyRecap)),
       settings.permissionLevel === 'auto_review' ? CODEX_AUTO_REVIEW_APPROVAL_INSTRUCTION : '',
     ];
-    return { images, prompt: pieces.filter(Boolean).join('\n\n') };
+    const paths = images.map(async (image) => localAttachmentPath(await driver.localAttachment(image, sessionId)));
+    return { images: await Promise.all(paths), prompt: pieces.filter(Boolean).join('\n\n') };
   }
 }
