@@ -4,7 +4,6 @@ import type { Ipc, Shell } from '../../shell/index.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { Database } from '../database/database.ts';
 import { retainTemporaryAttachment } from '../editor/attachment-retention.ts';
-import { ProjectFilesService } from '../editor/project-files-service.ts';
 import { moveToTrash } from '../editor/system-trash.ts';
 import { ProjectManager } from '../engines/project-manager.ts';
 import { ScopeManager } from '../engines/scope-manager.ts';
@@ -27,6 +26,7 @@ import { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
+import type { ConnectivityService } from '../system/connectivity-service.ts';
 import { InstanceRegistry } from '../system/instance-registry.ts';
 import { Logger } from '../system/logger.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
@@ -40,6 +40,7 @@ import type { BootstrapState } from './boot-state.ts';
 import { createAgentProcesses } from './agent-processes.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
 import { createChatEngine } from './conversation-services.ts';
+import { createFileServices } from './file-services.ts';
 import { createHarnessStores, registerHarnessServices, takeUpAddedAgents } from './harness-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { createScopeServices } from './scope-services.ts';
@@ -61,6 +62,7 @@ export interface Services {
   storage: StorageEngine;
   chatEngine: ChatEngine;
   threadBroadcast: ThreadBroadcast;
+  connectivity: ConnectivityService;
   ipc: Pick<TrustedIpcMain, 'handle' | 'on'>;
   openWith: OpenWithService;
   isTrustedNavigation(url: string): boolean;
@@ -106,7 +108,9 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   pipeline.add('services', 'thread drafts', () => threadManager.flushDraftWrites());
   const threadCreation = new ThreadCreationCoordinator(Logger);
 
-  const projectFilesService = new ProjectFilesService({ projects: projectManager, backgroundIo, scopeRoots });
+  const { projectFilesService } = createFileServices({
+    shell, pipeline, projects: projectManager, backgroundIo, scopeRoots, later: { get chatEngine() { return chatEngine; } },
+  });
   const checkpointManager = new CheckpointManager(database);
   const agentProcesses = createAgentProcesses(shell, root);
   const instances = new InstanceRegistry({ directory: join(root, 'instances/live') });
@@ -151,6 +155,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     settingsFollowers: {
       windows: shell.windows, chatEngine, retryScheduler: recovery.retryScheduler,
       get backgroundLifecycle() { return state.backgroundLifecycle ?? undefined; },
+      get powerWakeService() { return state.powerWakeService ?? undefined; },
     },
     conversations: chatEngine.units['messages-load'],
     projectManager, projectDeletion, projectFilesService, scopeManager, scopeWorktrees, scopeConfirmations, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
@@ -171,7 +176,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   });
 
   return {
-    databasePath, database, storage, chatEngine, threadBroadcast, ipc, openWith,
+    databasePath, database, storage, chatEngine, threadBroadcast, connectivity: recovery.connectivity, ipc, openWith,
     isTrustedNavigation: (url) => validator.isTrustedNavigation(url),
     async openExternal(url) {
       try {

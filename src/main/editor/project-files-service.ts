@@ -4,7 +4,7 @@ import { basename, dirname, relative, sep } from 'node:path';
 import { KeyedQueue } from '../../lib/keyed-queue.ts';
 import { INBOX_PROJECT_ID } from '../../lib/types/project.ts';
 import type { Project } from '../../lib/types/project.ts';
-import type { DirectorySize, ProjectFileEntry, ProjectFileInfo, ProjectReference, ProjectTextFile } from '../../lib/types/project-file.ts';
+import type { DirectorySize, ProjectFileEntry, ProjectFileInfo, ProjectFilesChange, ProjectReference, ProjectTextFile } from '../../lib/types/project-file.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { resolveCitationPath } from './project-files/citation-paths.ts';
 import { measureDirectorySize, totalFileBytes } from './project-files/directory-size.ts';
@@ -17,9 +17,11 @@ import { readResolvedText, writeResolvedText } from './project-files/project-tex
 /** Finds files by name in a tree. */
 export interface ProjectFileSearch {
   search(key: string, root: string, query: string, category: 'all' | 'rules', projectName?: string): Promise<ProjectFileEntry[]>;
+  /** Never rejects. */
+  prewarm(key: string, root: string): Promise<void>;
   invalidate(key: string): void;
   indexKeys(): readonly string[];
-  dispose(projectId: string): void;
+  dispose(key: string): void;
 }
 
 /** A file as it lies on the machine that a thread runs on. */
@@ -69,15 +71,17 @@ export class ProjectFilesService {
   async listDirectory(projectId: string, relativeDirectory: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry[]> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
     const directory = await this.roots.resolveExistingPath(root, relativeDirectory, true);
-    return this.#options.backgroundIo({ kind: 'list-directory', root, directory, relativeDirectory });
+    const entries = await this.#options.backgroundIo({ kind: 'list-directory', root, directory, relativeDirectory });
+    // Whoever opens a tree will look for something in it, and wants to see it change.
+    if (relativeDirectory === '') void this.#options.fileIndex?.prewarm(treeKey(projectId, scopeBucketId, threadId), root);
+    return entries;
   }
 
   async searchFiles(projectId: string, query: string, category: 'all' | 'rules', scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry[]> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
     if (!this.#options.fileIndex) throw new Error('File search is not available yet');
     const project = await this.#options.projects.getProject(projectId);
-    const key = threadId ? threadKey(projectId, threadId) : scopedKey(projectId, scopeBucketId);
-    return this.#options.fileIndex.search(key, root, query, category, project?.name);
+    return this.#options.fileIndex.search(treeKey(projectId, scopeBucketId, threadId), root, query, category, project?.name);
   }
 
   /** Files came, went or moved. Without a scope, in any tree of the project. */
@@ -95,7 +99,8 @@ export class ProjectFilesService {
 
   disposeProject(projectId: string): void {
     this.roots.forgetRoots(projectId);
-    this.#options.fileIndex?.dispose(projectId);
+    const { fileIndex } = this.#options;
+    for (const key of fileIndex?.indexKeys() ?? []) if (key === projectId || key.startsWith(`${projectId}::`)) fileIndex?.dispose(key);
   }
 
   /** Of the entry a link leads to. */
@@ -250,6 +255,18 @@ export class ProjectFilesService {
       return { name, path: relativePath, kind };
     });
   }
+}
+
+/** Threads of an ordinary project share its folder, and with it one list of its files. */
+function treeKey(projectId: string, scopeBucketId?: string, threadId?: string): string {
+  return threadId && usesThreadWorkspaceMount(projectId) ? threadKey(projectId, threadId) : scopedKey(projectId, scopeBucketId);
+}
+
+/** Which tree a key of the index stands for. */
+export function treeOfKey(key: string): Pick<ProjectFilesChange, 'projectId' | 'scopeBucketId' | 'threadId'> {
+  const [projectId = '', place = ''] = key.split('::');
+  if (place === '') return { projectId };
+  return place.startsWith('thread:') ? { projectId, threadId: place.slice('thread:'.length) } : { projectId, scopeBucketId: place };
 }
 
 function lastSegment(path: string): string {

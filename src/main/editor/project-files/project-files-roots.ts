@@ -3,7 +3,7 @@ import type { Stats } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../lib/types/project.ts';
 import type { Project } from '../../../lib/types/project.ts';
-import { isMissingPathError, isWithinRoot, scopedKey, threadKey, validateEntryName, validateRelativePath } from './project-files-paths.ts';
+import { isMissingPathError, isWithinRoot, scopedKey, validateEntryName, validateRelativePath } from './project-files-paths.ts';
 
 /** Answers the folder that a thread works in. */
 export interface ThreadWorkspaceLookup {
@@ -58,11 +58,15 @@ export class ProjectFilesRootResolver {
   /** The canonical folder of a thread's workspace, of a scope, or of the project. */
   async projectRoot(projectId: string, scopeBucketId?: string, threadId?: string): Promise<string> {
     const workspace = threadId ? this.#workspaceOf(projectId) : undefined;
-    if (threadId && workspace) {
-      return this.#cached(threadKey(projectId, threadId), 'Thread workspace root is not a directory', () => workspace.resolve(threadId));
-    }
-    return this.#cached(scopedKey(projectId, scopeBucketId), 'Project root is not a directory',
-      () => scopeBucketId ? this.#scopeFolder(projectId, scopeBucketId) : this.#projectFolder(projectId));
+    // Never remembered: a thread may be bound to another folder.
+    if (threadId && workspace) return canonicalFolder(await workspace.resolve(threadId), 'Thread workspace root is not a directory');
+    const key = scopedKey(projectId, scopeBucketId);
+    const known = this.#projectRoots.get(key);
+    if (known !== undefined) return known;
+    const folder = scopeBucketId ? await this.#scopeFolder(projectId, scopeBucketId) : await this.#projectFolder(projectId);
+    const root = await canonicalFolder(folder, 'Project root is not a directory');
+    this.#projectRoots.set(key, root);
+    return root;
   }
 
   /** After a project moved, or a scope changed its checkout: a remembered root would read and save in the old folder. */
@@ -156,15 +160,6 @@ export class ProjectFilesRootResolver {
     }
   }
 
-  async #cached(key: string, notADirectory: string, find: () => string | Promise<string>): Promise<string> {
-    const known = this.#projectRoots.get(key);
-    if (known !== undefined) return known;
-    const root = await realpath(await find());
-    if (!(await stat(root)).isDirectory()) throw new Error(notADirectory);
-    this.#projectRoots.set(key, root);
-    return root;
-  }
-
   async #scopeFolder(projectId: string, scopeBucketId: string): Promise<string> {
     if (!this.#scopeRoots) throw new Error('Managed scope resolution is unavailable for project files');
     const folder = await this.#scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId);
@@ -179,6 +174,12 @@ export class ProjectFilesRootResolver {
     if (project.path.trim() === '') throw new Error('This project does not have a local filesystem root');
     return resolve(project.path);
   }
+}
+
+async function canonicalFolder(path: string, notADirectory: string): Promise<string> {
+  const folder = await realpath(path);
+  if (!(await stat(folder)).isDirectory()) throw new Error(notADirectory);
+  return folder;
 }
 
 function prefixes(root: string, segments: readonly string[]): string[] {

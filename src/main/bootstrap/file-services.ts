@@ -1,0 +1,33 @@
+import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/project.ts';
+import type { Shell } from '../../shell/index.ts';
+import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import { ProjectFileIndexService } from '../editor/project-file-index-service.ts';
+import { ProjectFilesService, treeOfKey } from '../editor/project-files-service.ts';
+import type { ProjectFilesOptions } from '../editor/project-files-service.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import type { ShutdownPipeline } from './shutdown.ts';
+
+export interface FileServiceOptions extends Pick<ProjectFilesOptions, 'projects' | 'backgroundIo' | 'scopeRoots'> {
+  shell: Pick<Shell, 'windows'>;
+  pipeline: ShutdownPipeline;
+  /** Made after the files it works with. */
+  later: { readonly chatEngine: Pick<ChatEngine, 'resolveThreadPath'> };
+}
+
+/** The files of projects and conversations, searched and watched on a thread of their own. */
+export function createFileServices({ shell, pipeline, later, ...options }: FileServiceOptions): { projectFilesService: ProjectFilesService } {
+  const fileIndex = new ProjectFileIndexService({
+    onChange: (key, directories) => {
+      for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'projectFiles:changed', { ...treeOfKey(key), directories });
+    },
+  });
+  pipeline.add('workers', 'project file index', () => fileIndex.stop());
+  const workspaceOf = (projectId: string) => ({ resolve: (threadId: string) => later.chatEngine.resolveThreadPath(projectId, threadId) });
+  const projectFilesService = new ProjectFilesService({
+    ...options, fileIndex,
+    threadWorkspaces: {
+      chatWorkspace: workspaceOf(INBOX_PROJECT_ID), assistant: workspaceOf(ASSISTANT_SPACE_ID), browser: workspaceOf(GLOBAL_BROWSER_PROJECT_ID),
+    },
+  });
+  return { projectFilesService };
+}

@@ -1,0 +1,27 @@
+import { parentPort } from 'node:worker_threads';
+import { ProjectFileIndex } from './project-file-index.ts';
+import type { IndexAnswer, IndexRequest } from './project-file-index-service.ts';
+
+const index = new ProjectFileIndex((changed, directories) => post({ changed, directories }));
+
+parentPort?.on('message', ({ id, request }: { id: number; request: IndexRequest }) => {
+  serve(request).then(
+    entries => post({ id, ...(entries && { entries }) }),
+    (error: unknown) => post({ id, error: error instanceof Error ? error.message : String(error) }),
+  );
+});
+
+async function serve(request: IndexRequest) {
+  const { projectId } = request;
+  switch (request.kind) {
+    case 'search': return index.search(projectId, request.root, request.query, request.category, request.projectName);
+    // Answered at once: a list that takes long must not look like a thread that hangs.
+    case 'prewarm': return index.prewarm(projectId, request.root);
+    case 'invalidate': return index.invalidate(projectId);
+    case 'dispose': return index.dispose(projectId);
+  }
+}
+
+function post(answer: IndexAnswer): void {
+  parentPort?.postMessage(answer);
+}

@@ -1,0 +1,120 @@
+import { readdir, realpath, stat } from 'node:fs/promises';
+import type { Dirent } from 'node:fs';
+import { join } from 'node:path';
+import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
+import { runProgram } from '../system/run-program.ts';
+import { isWithinRoot, MAX_RELATIVE_PATH_LENGTH } from './project-files/project-files-paths.ts';
+import { indexedEntry } from './project-file-search.ts';
+import type { IndexedEntry } from './project-file-search.ts';
+
+export type ProjectEntries = Map<string, IndexedEntry>;
+
+export const MAX_INDEX_ENTRIES = 500_000;
+const MAX_GIT_INDEX_BYTES = 128 * 1024 * 1024;
+/** Far beyond what any listing takes: a hanging git must not stay for good. */
+const GIT_TIMEOUT_MS = 600_000;
+
+/** What programs build or fetch is never searched for. */
+const INDEX_EXCLUDED_DIRECTORY_NAMES: ReadonlySet<string> = new Set([
+  '.git', '.cache', '.gradle', '.next', '.nuxt', '.parcel-cache', '.svelte-kit', '.svelte-check', '.turbo', '.venv', '.vite', '__pycache__',
+  'bower_components', 'build', 'coverage', 'DerivedData', 'dist', 'node_modules', 'out', 'Pods', 'target', 'venv', 'vendor',
+]);
+const SCRATCH = '.tdl/tmp';
+const GIT_EXCLUDED_DIRECTORY_PATHS = [
+  `:(exclude,glob)${SCRATCH}/**`, ...[...INDEX_EXCLUDED_DIRECTORY_NAMES].flatMap(name => [`:(exclude,glob)${name}/**`, `:(exclude,glob)**/${name}/**`]),
+];
+
+export function isExcludedPath(path: string): boolean {
+  return path === SCRATCH || path.startsWith(`${SCRATCH}/`) || path.split('/').some(segment => INDEX_EXCLUDED_DIRECTORY_NAMES.has(segment));
+}
+
+/** Every file and folder of a project, by path. Git knows them fastest; without it the folder is walked. */
+export async function readProjectEntries(root: string): Promise<ProjectEntries> {
+  const [visible, ignored, deleted] = await Promise.all([
+    runGitLsFiles(root, ['--cached', '--others', '--exclude-standard']),
+    runGitLsFiles(root, ['--others', '--ignored', '--exclude-standard']),
+    // Git names tracked files for as long as the deletion is not committed.
+    runGitLsFiles(root, ['--deleted']),
+  ]);
+  return visible ? entriesFromGitPaths(visible, ignored ?? [], new Set(deleted)) : walkProjectEntries(root);
+}
+
+/** Null where git is not installed or the folder is not in a working tree. */
+async function runGitLsFiles(root: string, which: readonly string[]): Promise<string[] | null> {
+  const { end, code, stdout, stderr, error } = await runProgram(
+    'git', ['-C', root, 'ls-files', ...which, '-z', '--', '.', ...GIT_EXCLUDED_DIRECTORY_PATHS],
+    { env: await buildProcessEnvironmentAsync(), timeoutMs: GIT_TIMEOUT_MS, maxBytes: MAX_GIT_INDEX_BYTES },
+  );
+  if (error && 'code' in error && error.code === 'ENOENT') return null;
+  if (error) throw error;
+  const paths = end === 'exit' && code === 0 ? stdout.toString('utf8').split('\0') : [];
+  if (end === 'limit' || paths.length > MAX_INDEX_ENTRIES + 1) {
+    throw new Error(`Project index exceeds the ${MAX_INDEX_ENTRIES.toLocaleString()}-entry or 128 MiB safety limit`);
+  }
+  if (end === 'exit' && code === 0) return paths.slice(0, -1);
+  const reason = stderr.toString('utf8').trim();
+  if (/not a git repository/i.test(reason)) return null;
+  throw new Error(`Git could not index this project: ${reason || `exit ${code}`}`);
+}
+
+function entriesFromGitPaths(visible: readonly string[], ignored: readonly string[], deleted: ReadonlySet<string>): ProjectEntries {
+  const entries: ProjectEntries = new Map();
+  for (const [paths, isIgnored] of [[visible, false], [ignored, true]] as const) {
+    for (const path of paths) {
+      if (!isIndexable(path) || deleted.has(path)) continue;
+      entries.set(path, indexedEntry(path, 'file', isIgnored));
+      addAncestors(entries, path, isIgnored);
+      refuseTooMany(entries);
+    }
+  }
+  return entries;
+}
+
+/** A folder is ignored when every file below it is; those that are not come first. */
+function addAncestors(entries: ProjectEntries, path: string, ignored: boolean): void {
+  for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) {
+    const folder = path.slice(0, end);
+    if (entries.has(folder)) return;
+    entries.set(folder, indexedEntry(folder, 'directory', ignored));
+  }
+}
+
+/** Links to folders inside the project are followed, once each. */
+async function walkProjectEntries(root: string): Promise<ProjectEntries> {
+  const entries: ProjectEntries = new Map();
+  const canonicalRoot = await realpath(root);
+  const visited = new Set([canonicalRoot]);
+  const folders = [''];
+  for (const folder of folders) {
+    for (const child of await readdir(join(root, folder), { withFileTypes: true })) {
+      const path = folder === '' ? child.name : `${folder}/${child.name}`;
+      const kind = await kindOf(join(root, path), child);
+      if (kind === undefined || !isIndexable(path) || path === SCRATCH) continue;
+      if (kind === 'directory') {
+        if (INDEX_EXCLUDED_DIRECTORY_NAMES.has(child.name)) continue;
+        const canonical = await realpath(join(root, path)).catch(() => undefined);
+        if (canonical === undefined || visited.has(canonical) || !isWithinRoot(canonicalRoot, canonical)) continue;
+        visited.add(canonical);
+        folders.push(path);
+      }
+      entries.set(path, indexedEntry(path, kind));
+      refuseTooMany(entries);
+    }
+  }
+  return entries;
+}
+
+async function kindOf(path: string, entry: Dirent): Promise<'file' | 'directory' | undefined> {
+  const kind = entry.isSymbolicLink() ? await stat(path).catch(() => undefined) : entry;
+  if (kind?.isDirectory()) return 'directory';
+  return kind?.isFile() ? 'file' : undefined;
+}
+
+/** Git names a repository inside the project as a folder, with a `/` at the end. */
+function isIndexable(path: string): boolean {
+  return path !== '' && path.length <= MAX_RELATIVE_PATH_LENGTH && !path.endsWith('/') && !path.includes('\\');
+}
+
+function refuseTooMany(entries: ProjectEntries): void {
+  if (entries.size > MAX_INDEX_ENTRIES) throw new Error(`Project index exceeds the ${MAX_INDEX_ENTRIES.toLocaleString()}-entry safety limit`);
+}

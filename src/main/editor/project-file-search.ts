@@ -1,0 +1,108 @@
+import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
+
+export const MAX_SEARCH_RESULTS = 60;
+
+/** An entry with what a search reads of it. */
+export interface IndexedEntry {
+  path: string;
+  /** The path in lower case. */
+  lowerPath: string;
+  kind: 'file' | 'directory';
+  ignored: boolean;
+  ruleScore: number;
+}
+
+interface QueryWord {
+  raw: string;
+  /** Without the pattern characters at its end, which ask for a folder. */
+  base: string;
+  requireDirectory: boolean;
+}
+
+interface RankedEntry {
+  entry: IndexedEntry;
+  score: number;
+}
+
+const { compare: comparePaths } = new Intl.Collator();
+
+export function indexedEntry(path: string, kind: 'file' | 'directory', ignored = false): IndexedEntry {
+  const lowerPath = path.toLocaleLowerCase();
+  return { path, lowerPath, kind, ignored, ruleScore: kind === 'file' ? rulePathScore(lowerPath) : 0 };
+}
+
+/** The best matches: every word of the query must be found in the entry, or in the project's name. */
+export function searchEntries(entries: Iterable<IndexedEntry>, query: string, category: 'all' | 'rules', projectName?: string): ProjectFileEntry[] {
+  const words = query.trim().toLocaleLowerCase().split(/\s+/).filter(Boolean).map(queryWord);
+  const project = projectName?.toLocaleLowerCase() ?? '';
+  const results: RankedEntry[] = [];
+  for (const entry of entries) {
+    if (category === 'rules' && entry.ruleScore === 0) continue;
+    let score = entry.ruleScore + (entry.kind === 'directory' && words.length > 0 ? 2 : 0);
+    const matches = words.every(word => {
+      const points = scoreWordMatch(word, entry) || (entry.lowerPath.includes(word.raw) || project.includes(word.raw) ? 1 : 0);
+      score += points;
+      return points > 0;
+    });
+    if (matches) insertRankedResult(results, { entry, score });
+  }
+  return results.map(({ entry: { path, kind, ignored } }) => ({ name: nameOf(path), path, kind, ...(ignored && { ignored }) }));
+}
+
+function queryWord(raw: string): QueryWord {
+  const base = raw.replace(/\/+\*?$/, '').replace(/\*+$/, '');
+  return { raw, base, requireDirectory: base !== raw };
+}
+
+function scoreWordMatch({ base, requireDirectory }: QueryWord, { lowerPath, kind }: IndexedEntry): number {
+  // Most entries end here.
+  if (base === '' || !lowerPath.includes(base)) return 0;
+  const nameStart = lowerPath.lastIndexOf('/') + 1;
+  if (!requireDirectory) {
+    if (lowerPath.startsWith(base, nameStart)) return lowerPath.length === nameStart + base.length ? 12 : 8;
+    if (lowerPath.includes(base, nameStart)) return 4;
+  }
+  return scoreFolders(base, kind === 'directory' ? lowerPath : lowerPath.slice(0, Math.max(0, nameStart - 1)));
+}
+
+function scoreFolders(base: string, folderPath: string): number {
+  let best = 0;
+  for (const folder of folderPath.split('/')) {
+    if (folder === base) return 6;
+    if (best < 3 && folder.startsWith(base)) best = 3;
+    else if (best < 1 && folder.includes(base)) best = 1;
+  }
+  return best;
+}
+
+/** Files that tell agents how to work come first. */
+function rulePathScore(lowerPath: string): number {
+  const name = nameOf(lowerPath);
+  if (name === 'agents.md' || name === 'claude.md' || name === 'skill.md') return 40;
+  if (name === 'copilot-instructions.md') return 36;
+  if (lowerPath.startsWith('skills/') || lowerPath.includes('/skills/')) return 28;
+  if (lowerPath.startsWith('rules/') || lowerPath.includes('/rules/')) return 24;
+  return name.endsWith('.mdc') || name.includes('instructions') || name.includes('rules') ? 16 : 0;
+}
+
+function insertRankedResult(results: RankedEntry[], candidate: RankedEntry): void {
+  const last = results[MAX_SEARCH_RESULTS - 1];
+  if (last && compareRanked(last, candidate) <= 0) return;
+  let [from, to] = [0, results.length];
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    const other = results[middle];
+    if (other && compareRanked(other, candidate) <= 0) from = middle + 1;
+    else to = middle;
+  }
+  results.splice(from, 0, candidate);
+  if (results.length > MAX_SEARCH_RESULTS) results.pop();
+}
+
+function compareRanked(left: RankedEntry, right: RankedEntry): number {
+  return right.score - left.score || comparePaths(left.entry.path, right.entry.path);
+}
+
+function nameOf(path: string): string {
+  return path.slice(path.lastIndexOf('/') + 1);
+}
