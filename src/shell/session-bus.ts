@@ -7,6 +7,13 @@ export interface BusConnection {
   readonly bus: MessageBus;
 }
 
+const SYSTEM_BUS = 'unix:path=/var/run/dbus/system_bus_socket';
+
+/** The bus of the services that all users share. */
+export function connectSystemBus(env: NodeJS.ProcessEnv = process.env): SessionBus {
+  return new SessionBus({ DBUS_SESSION_BUS_ADDRESS: env.DBUS_SYSTEM_BUS_ADDRESS ?? SYSTEM_BUS });
+}
+
 /** One connection to the bus on which the programs of a desktop talk, made when it is first used. */
 export class SessionBus {
   readonly #address: string | undefined;

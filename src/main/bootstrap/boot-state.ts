@@ -1,4 +1,5 @@
 import type { AppWindow } from '../../shell/index.ts';
+import type { PowerWakeService } from '../system/power-wake-service.ts';
 import type { BackgroundLifecycleService } from './background-lifecycle-service.ts';
 import type { WorkSchedulers } from './background-work.ts';
 import type { CleanShutdownStore } from './clean-shutdown-store.ts';
@@ -27,6 +28,7 @@ export interface BootstrapState extends WorkSchedulers {
   terminalFocused: boolean;
   cleanShutdownStore: CleanShutdownStore | null;
   backgroundLifecycle: BackgroundLifecycleService | null;
+  powerWakeService: PowerWakeService | null;
   /** The window is being torn down to go on in the background. */
   parkingForBackground: boolean;
   startupTelemetryReported: boolean;
@@ -48,6 +50,7 @@ export function createBootstrapState(): BootstrapState {
     terminalFocused: false,
     cleanShutdownStore: null,
     backgroundLifecycle: null,
+    powerWakeService: null,
     retryScheduler: null,
     assistantScheduler: null,
     heartbeatScheduler: null,

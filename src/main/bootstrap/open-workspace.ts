@@ -7,6 +7,7 @@ import { bootDataGate } from './boot-gate.ts';
 import { type BootstrapState, createBootstrapState } from './boot-state.ts';
 import { createDesktopLife } from './desktop-life.ts';
 import { describeStoreFailure } from './fatal-problem.ts';
+import { startPowerServices } from './power-services.ts';
 import { createServices, type Services } from './services.ts';
 import { ShutdownPipeline } from './shutdown.ts';
 import { completeStartupIfReady, startupTelemetry } from './startup-telemetry.ts';
@@ -48,7 +49,11 @@ export async function openWorkspace({ shell, browser, root, programRoot }: Works
   if (state.startupRecovery || state.quitCleanupStarted) return;
   await mainWindow.reveal();
   startupTelemetry.mark('window:revealed');
-  await startLateServices(state, services);
+  await startBehindWindow(state, [
+    () => state.backgroundLifecycle?.start(),
+    () => startPowerServices({ state, services, sessionBus, pipeline }),
+    () => services.startLateServices(),
+  ]);
   reportWhenComplete();
 }
 
@@ -91,16 +96,14 @@ async function openDataStores(services: Services): Promise<{ error: unknown } | 
   }
 }
 
-/** What fails here costs its feature, not the app. */
-async function startLateServices(state: BootstrapState, services: Services): Promise<void> {
-  try {
-    await state.backgroundLifecycle?.start();
-    await services.startLateServices();
-    state.featuresReady = true;
-  } catch (error) {
+/** What fails here costs its feature, not the others or the app. */
+async function startBehindWindow(state: BootstrapState, starts: readonly (() => Promise<void> | undefined)[]): Promise<void> {
+  for (const result of await Promise.allSettled(starts.map(async (start) => start()))) {
+    if (result.status === 'fulfilled') continue;
     state.startupServicesFailed = true;
-    Logger.error('Post-paint service boot failed; app continues with degraded features', error);
+    Logger.error('Post-paint service boot failed; app continues with degraded features', result.reason);
   }
+  state.featuresReady = !state.startupServicesFailed;
   startupTelemetry.mark('features:ready');
   startupTelemetry.mark('workspace:ready');
 }

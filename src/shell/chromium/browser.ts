@@ -64,6 +64,8 @@ export class Browser {
       // Only a discovered target says how its process ended.
       this.root.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
       this.root.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+      // Otherwise a link could put files into the user's folder for downloads unasked.
+      this.root.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       // Not every browser follows the command-line switch for this.
       this.root.send('Extensions.loadUnpacked', { path: this.#extension }),
     ]);

@@ -67,6 +67,7 @@ interface Command<Params, Result = Nothing> {
 export interface Commands {
   'Browser.close': Command<Nothing>;
   'Browser.getWindowForTarget': Command<{ targetId: string }, { windowId: number; bounds: WindowBounds }>;
+  'Browser.setDownloadBehavior': Command<{ behavior: 'deny' }>;
   'Browser.setPermission': Command<{ permission: { name: string }; setting: 'granted' | 'denied'; origin: string }>;
   'Browser.setWindowBounds': Command<{ windowId: number; bounds: WindowBounds }>;
   'DOM.getFileInfo': Command<{ objectId: string }, { path: string }>;

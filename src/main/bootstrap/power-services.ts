@@ -1,0 +1,43 @@
+import { APP_NAME } from '../../lib/brand.ts';
+import { createPower } from '../../shell/power.ts';
+import { connectSystemBus, type SessionBus } from '../../shell/session-bus.ts';
+import { ThreadRepo } from '../database/repositories/thread-repo.ts';
+import { PowerMonitorService } from '../system/power-monitor-service.ts';
+import { PowerWakeService } from '../system/power-wake-service.ts';
+import type { BootstrapState } from './boot-state.ts';
+import type { Services } from './services.ts';
+import type { ShutdownPipeline } from './shutdown.ts';
+
+export interface PowerServicesOptions {
+  state: BootstrapState;
+  services: Pick<Services, 'connectivity' | 'database' | 'storage' | 'threadBroadcast'>;
+  sessionBus: SessionBus;
+  pipeline: ShutdownPipeline;
+}
+
+/** Keeps the computer awake for work, and looks around when it wakes. */
+export async function startPowerServices({ state, services, sessionBus, pipeline }: PowerServicesOptions): Promise<void> {
+  const { connectivity, database, storage, threadBroadcast } = services;
+  const systemBus = connectSystemBus();
+  const power = createPower({ sessionBus, systemBus, appName: APP_NAME });
+  const threads = new ThreadRepo(database);
+  const wake = new PowerWakeService({
+    keepAwake: (target, reason) => power.keepAwake(target, reason),
+    hasActiveThread: () => threads.hasActive(),
+    ...(state.retryScheduler && { retryScheduler: state.retryScheduler }),
+  });
+  const monitor = new PowerMonitorService({ power, onResume: () => connectivity.signal('The computer woke up') });
+  pipeline.add('before', 'power', () => {
+    monitor.stop();
+    wake.stop();
+  });
+  pipeline.add('storage', 'system bus', () => systemBus.close());
+
+  const config = await storage.getConfig();
+  state.powerWakeService = wake;
+  threadBroadcast.setPowerWakeService(wake);
+  wake.setEnabled(config.keepAwakeWhileWorking);
+  wake.setBackgroundPolicy(config.backgroundMode !== 'off', config.backgroundWakeLeadMs, config.maxBackgroundWakeHoldMs);
+  monitor.start();
+  await power.start();
+}

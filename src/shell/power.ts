@@ -1,0 +1,86 @@
+import { spawn } from 'node:child_process';
+import type { Unsubscribe } from './event.ts';
+import type { SessionBus } from './session-bus.ts';
+import { Signal } from './signal.ts';
+
+/** What is kept from happening while the user is away. */
+export type WakeTarget = 'sleep' | 'blank-screen';
+
+export interface PowerOptions {
+  readonly sessionBus: SessionBus;
+  readonly systemBus: SessionBus;
+  /** Shown by desktops that tell who keeps the computer awake. */
+  readonly appName: string;
+  readonly env?: NodeJS.ProcessEnv;
+}
+
+/** The computer's sleep, and what the program may do about it. Where the desktop tells nothing, nothing is raised. */
+export interface Power {
+  /** Begins to listen. */
+  start(): Promise<void>;
+  onSuspend(listener: () => void): Unsubscribe;
+  onResume(listener: () => void): Unsubscribe;
+  onUnlock(listener: () => void): Unsubscribe;
+  /** Holds until the returned function is called, or the program ends. */
+  keepAwake(target: WakeTarget, reason: string): () => void;
+}
+
+const LOGIN_MANAGER = 'org.freedesktop.login1.Manager';
+const SCREEN_SAVER = { destination: 'org.freedesktop.ScreenSaver', path: '/org/freedesktop/ScreenSaver', interface: 'org.freedesktop.ScreenSaver' };
+
+export function createPower({ sessionBus, systemBus, appName, env = process.env }: PowerOptions): Power {
+  const suspended = new Signal();
+  const resumed = new Signal();
+  const unlocked = new Signal();
+
+  async function watchSleep(): Promise<void> {
+    const connection = await systemBus.connect();
+    if (!connection) return;
+    const { bus, dbus } = connection;
+    bus.connection.on('message', ({ type, interface: source, member, body }) => {
+      if (type !== dbus.messageType.signal || source !== LOGIN_MANAGER || member !== 'PrepareForSleep') return;
+      (body?.[0] === true ? suspended : resumed).emit();
+    });
+    await bus.addMatch(`type='signal',interface='${LOGIN_MANAGER}',member='PrepareForSleep'`);
+  }
+
+  async function watchLock(): Promise<void> {
+    const connection = await sessionBus.connect();
+    if (!connection) return;
+    const { bus, dbus } = connection;
+    // Each desktop has an interface of its own for this, with the same signal.
+    bus.connection.on('message', ({ type, interface: source, member, body }) => {
+      if (type === dbus.messageType.signal && member === 'ActiveChanged' && source?.endsWith('ScreenSaver') && body?.[0] === false) unlocked.emit();
+    });
+    await bus.addMatch("type='signal',member='ActiveChanged'");
+  }
+
+  /** The lock lives as long as the child, and the child as long as its input. */
+  function preventSleep(reason: string): () => void {
+    const child = spawn('systemd-inhibit', ['--what=sleep:idle', `--who=${appName}`, `--why=${reason}`, '--mode=block', 'cat'], {
+      env, stdio: ['pipe', 'ignore', 'ignore'],
+    });
+    child.on('error', () => {});
+    child.stdin.on('error', () => {});
+    child.unref();
+    return () => child.stdin.end();
+  }
+
+  function preventBlankScreen(reason: string): () => void {
+    const cookie = sessionBus.connect().then(async connection => {
+      if (!connection) return undefined;
+      return { bus: connection.bus, id: await connection.bus.invoke<number>({ ...SCREEN_SAVER, member: 'Inhibit', signature: 'ss', body: [appName, reason] }) };
+    }).catch(() => undefined);
+    return () => void cookie.then(held => held?.bus.invoke({ ...SCREEN_SAVER, member: 'UnInhibit', signature: 'u', body: [held.id] })).catch(() => {});
+  }
+
+  return {
+    async start() {
+      await Promise.allSettled([watchSleep(), watchLock()]);
+    },
+    onSuspend: suspended.subscribe,
+    onResume: resumed.subscribe,
+    onUnlock: unlocked.subscribe,
+    keepAwake: (target, reason) => (target === 'sleep' ? preventSleep(reason) : preventBlankScreen(reason)),
+  };
+}
