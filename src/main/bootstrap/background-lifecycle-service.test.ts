@@ -24,7 +24,7 @@ async function setUp({ mode = 'scheduled', panel = true, ...options }: { mode?: 
   state.mainWindow = window;
   const seen = { trays: [] as TrayContent[], notices: [] as NotificationOptions[], done: [] as string[] };
   let reason: ResidencyReason | null = null;
-  const config = { backgroundMode: mode, backgroundWakeLeadMs: 0 };
+  const config = { backgroundMode: mode, backgroundWakeLeadMs: 0, launchAtLogin: true };
   const service = new BackgroundLifecycleService({
     root: home, state, storage: { getConfig: async () => config }, windows: shell.windows,
     createTray: (content) => {
@@ -47,10 +47,12 @@ async function setUp({ mode = 'scheduled', panel = true, ...options }: { mode?: 
 test.each([
   ['off', true, 0, false], ['scheduled', true, 1, true], ['scheduled', false, 1, false], ['always', false, 1, true],
 ] as const)('mode %s, panel %s', async (mode, panel, trays, parks) => {
-  const life = await setUp({ mode, panel });
+  const logins: boolean[] = [];
+  const life = await setUp({ mode, panel, setLoginItem: async (enabled) => { logins.push(enabled); } });
   expect([life.trays.length, life.service.shouldPark()]).toEqual([trays, parks]);
   life.service.applyConfig({ ...life.config, backgroundMode: 'off' });
   expect([life.trays.length, life.service.shouldPark()]).toEqual([0, false]);
+  expect(logins).toEqual([mode !== 'off', false]);
   life.service.stop();
 });
 

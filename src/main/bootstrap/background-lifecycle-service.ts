@@ -22,7 +22,7 @@ const RESIDENCY_DRAIN_GRACE_MS = 60_000;
 const BACKSTOP_POLL_MS = 30_000;
 const REFRESH_DELAY_MS = 250;
 
-export type BackgroundSettings = Pick<AppConfig, 'backgroundMode' | 'backgroundWakeLeadMs'>;
+export type BackgroundSettings = Pick<AppConfig, 'backgroundMode' | 'backgroundWakeLeadMs' | 'launchAtLogin'>;
 
 /** The other instances on the same configuration root. */
 export interface BackgroundInstances {
@@ -56,6 +56,8 @@ export interface BackgroundCollaborators {
   persistWindowState(): Promise<void>;
   /** Lets go of the in-app browser, previews and terminals of the window. */
   releaseWindowServices?(): void;
+  /** Absent for a launch that leaves the user's sign-in alone. */
+  setLoginItem?(enabled: boolean): Promise<void>;
   /** Shorter waits, for tests. */
   drainGraceMs?: number;
 }
@@ -67,7 +69,7 @@ export class BackgroundLifecycleService {
   readonly #activation: ActivationRequests;
   readonly #icon: TrayIcon;
   readonly #updateItem: UpdateItem;
-  #config: BackgroundSettings = { backgroundMode: 'off', backgroundWakeLeadMs: 0 };
+  #config: BackgroundSettings = { backgroundMode: 'off', backgroundWakeLeadMs: 0, launchAtLogin: false };
   #tray: Tray | null = null;
   #attention = false;
   #workingCount = 0;
@@ -98,6 +100,7 @@ export class BackgroundLifecycleService {
 
   async start(): Promise<void> {
     this.#config = await this.#with.storage.getConfig();
+    void this.#applyLoginItem();
     this.syncTray();
     const { instances } = this.#with;
     if (instances) {
@@ -126,6 +129,7 @@ export class BackgroundLifecycleService {
 
   applyConfig(config: BackgroundSettings): void {
     this.#config = config;
+    void this.#applyLoginItem();
     this.syncTray();
     this.#refreshBackstop();
     this.evaluateResidency();
@@ -235,6 +239,14 @@ export class BackgroundLifecycleService {
       return;
     }
     this.#drainTimer ??= setTimeout(() => this.#quitWhenDrained(), this.#with.drainGraceMs ?? RESIDENCY_DRAIN_GRACE_MS).unref();
+  }
+
+  async #applyLoginItem(): Promise<void> {
+    try {
+      await this.#with.setLoginItem?.(this.backgroundEnabled && this.#config.launchAtLogin);
+    } catch (error) {
+      Logger.error('Could not apply the login item setting', error);
+    }
   }
 
   #quitWhenDrained(): void {

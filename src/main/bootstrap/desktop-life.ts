@@ -1,7 +1,9 @@
+import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
+import { APP_ID, APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import type { External } from '../../shell/external.ts';
 import type { Shell } from '../../shell/index.ts';
+import { setLoginItem } from '../../shell/login-item.ts';
 import { createNotifications } from '../../shell/notifications.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
 import { createTray } from '../../shell/tray.ts';
@@ -15,7 +17,7 @@ import { describeLostPage, type FatalProblem } from './fatal-problem.ts';
 import { handleFatalStartup } from './fatal-recovery.ts';
 import { MainWindow } from './main-window.ts';
 import { QuitController } from './quit.ts';
-import { queueAppRelaunch } from './relaunch.ts';
+import { launchCommand, queueAppRelaunch } from './relaunch.ts';
 import { logFromPage } from './renderer-log.ts';
 import { Restarts } from './restart.ts';
 import type { Services } from './services.ts';
@@ -86,6 +88,9 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
     hasUpcomingWork: () => hasUpcomingWork(state, database),
     residencyReason: () => residencyReason(state, database),
     persistWindowState: () => windowState.flush(),
+    ...(!isUnpackagedLaunch() && {
+      setLoginItem: (enabled: boolean) => setLoginItem({ name: APP_NAME, id: APP_ID, command: launchCommand() }, enabled, { home: homedir() }),
+    }),
   });
   state.backgroundLifecycle = background;
   services.threadBroadcast.setBackgroundTray(background);

@@ -18,10 +18,15 @@ export function packagedRelaunchTarget(executable = process.execPath, platform =
   return existsSync(supervisor) ? supervisor : undefined;
 }
 
+/** What starts the app as it was started this time. */
+export function launchCommand(): string[] {
+  const supervisor = packagedRelaunchTarget();
+  return supervisor ? [supervisor] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
+}
+
 /** Starts the app again as soon as this process has ended. */
 export function queueAppRelaunch(): void {
-  const supervisor = packagedRelaunchTarget();
-  const command = supervisor ? [supervisor] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
+  const command = launchCommand();
   const starter = spawn(process.execPath, ['-e', STARTER, ...command], { detached: true, stdio: ['pipe', 'inherit', 'inherit'] });
   starter.on('error', () => {});
   if (starter.pid === undefined) throw new Error(`${APP_NAME} could not be started again. Start it yourself.`);

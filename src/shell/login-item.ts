@@ -1,0 +1,59 @@
+import { execFile } from 'node:child_process';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+
+const run = promisify(execFile);
+
+export interface LoginItem {
+  /** As people read it. */
+  readonly name: string;
+  /** As the system names it, like `com.example.app`. */
+  readonly id: string;
+  readonly command: readonly string[];
+}
+
+export interface LoginItemOptions {
+  readonly home: string;
+  readonly env?: NodeJS.ProcessEnv;
+  readonly platform?: NodeJS.Platform;
+}
+
+/** Has the program start, or no longer start, when its user signs in to the computer. */
+export async function setLoginItem(item: LoginItem, enabled: boolean, { home, env = process.env, platform = process.platform }: LoginItemOptions): Promise<void> {
+  if (platform === 'win32') {
+    const key = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`;
+    const command = item.command.map(part => `"${part}"`).join(' ');
+    const change = run('reg', enabled ? ['add', key, '/v', item.name, '/t', 'REG_SZ', '/d', command, '/f'] : ['delete', key, '/v', item.name, '/f'], { env });
+    // What was never there can't be taken away.
+    await (enabled ? change : change.catch(() => {}));
+    return;
+  }
+  const [path, text] = platform === 'darwin'
+    ? [join(home, 'Library/LaunchAgents', `${item.id}.plist`), launchAgent(item)]
+    : [join(env.XDG_CONFIG_HOME || join(home, '.config'), 'autostart', `${item.id}.desktop`), desktopEntry(item)];
+  if (!enabled) {
+    await rm(path, { force: true });
+    return;
+  }
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, text);
+}
+
+function desktopEntry({ name, command }: LoginItem): string {
+  // Backslashes count twice: once for the file, once for the command in it.
+  const quoted = command.map(part => `"${part.replace(/["`$\\]/g, String.raw`\\$&`).replaceAll('%', '%%')}"`).join(' ');
+  return `[Desktop Entry]\nType=Application\nName=${name}\nExec=${quoted}\nTerminal=false\n`;
+}
+
+function launchAgent({ id, command }: LoginItem): string {
+  const text = (value: string): string => `<string>${value.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</string>`;
+  return `<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
+<plist version="1.0"><dict>
+<key>Label</key>${text(id)}
+<key>ProgramArguments</key><array>${command.map(text).join('')}</array>
+<key>RunAtLoad</key><true/>
+</dict></plist>
+`;
+}
