@@ -10,3 +10,24 @@ export function toAppFileAddress(url: string): string | undefined {
   if (url.startsWith(SCHEME)) return url;
   return url.startsWith(`${FILE_ORIGIN}/`) ? SCHEME + url.slice(FILE_ORIGIN.length + 1) : undefined;
 }
+
+/** A file of a project, of one of its scopes or of a thread's workspace. */
+export interface TreeFile {
+  projectId: string;
+  path: string;
+  scopeBucketId?: string;
+  threadId?: string;
+  /** Any text that changes with the file, such as its time of change: another address is loaded anew. */
+  version?: string | number;
+}
+
+/** The address under which pages show a file: a picture, a document, sound or film. */
+export function treeFileAddress({ projectId, path, scopeBucketId, threadId, version }: TreeFile): string {
+  const place = threadId === undefined ? ['project', projectId] : ['thread', projectId, threadId];
+  const query = new URLSearchParams({ ...(scopeBucketId !== undefined && { scope: scopeBucketId }), ...(version !== undefined && { v: String(version) }) });
+  const address = SCHEME + [...place, ...path.split('/')].map(encodeURIComponent).join('/');
+  return query.size === 0 ? address : `${address}?${query.toString()}`;
+}
+
+/** The same for a file outside every project that the person opened or chose. */
+export const standaloneFileAddress = (path: string): string => `${SCHEME}standalone/?path=${encodeURIComponent(path)}`;

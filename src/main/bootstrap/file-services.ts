@@ -1,10 +1,14 @@
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/project.ts';
 import type { Shell } from '../../shell/index.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import { installFilePreviewProtocol } from '../editor/file-preview-protocol.ts';
+import type { FilePreviewOptions } from '../editor/file-preview-protocol.ts';
 import { ProjectFileIndexService } from '../editor/project-file-index-service.ts';
 import { ProjectFilesService, treeOfKey } from '../editor/project-files-service.ts';
 import type { ProjectFilesOptions } from '../editor/project-files-service.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import type { OpenWithService } from '../workspaces/open-with-service.ts';
+import { bootDataGate } from './boot-gate.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
 export interface FileServiceOptions extends Pick<ProjectFilesOptions, 'projects' | 'backgroundIo' | 'scopeRoots'> {
@@ -30,4 +34,23 @@ export function createFileServices({ shell, pipeline, later, ...options }: FileS
     },
   });
   return { projectFilesService };
+}
+
+export interface FilePreviewServices extends Pick<FilePreviewOptions, 'configRoot' | 'resolveScopedPath'> {
+  shell: Pick<Shell, 'protocol'>;
+  pipeline: ShutdownPipeline;
+  projectFilesService: ProjectFilesService;
+  openWith: Pick<OpenWithService, 'grantedPaths'>;
+}
+
+/** Pages ask for pictures as soon as they load; the answers wait until the stores are open. */
+export function startFilePreviews({ shell, pipeline, projectFilesService, openWith, ...options }: FilePreviewServices): void {
+  const mediaServer = installFilePreviewProtocol({
+    ...options, protocol: shell.protocol, openedPaths: () => openWith.grantedPaths(),
+    projectFiles: async () => {
+      await bootDataGate.read();
+      return projectFilesService;
+    },
+  });
+  pipeline.add('workers', 'media server', () => mediaServer.stop());
 }

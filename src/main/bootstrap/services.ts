@@ -40,7 +40,7 @@ import type { BootstrapState } from './boot-state.ts';
 import { createAgentProcesses } from './agent-processes.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
 import { createChatEngine } from './conversation-services.ts';
-import { createFileServices } from './file-services.ts';
+import { createFileServices, startFilePreviews } from './file-services.ts';
 import { createHarnessStores, registerHarnessServices, takeUpAddedAgents } from './harness-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { createScopeServices } from './scope-services.ts';
@@ -144,6 +144,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   ));
   pipeline.add('services', 'space reclaimer', () => reclaimer.stop());
   const openWith = new OpenWithService();
+  startFilePreviews({ shell, pipeline, configRoot: root, projectFilesService, openWith, resolveScopedPath: (path) => validator.resolveScopedPath(path) });
 
   chatEngine.units['lifecycle-boot'].registerChannels(gatedIpc);
   const providerConnection = registerHarnessServices({ shell, ipc: gatedIpc, stores: harnessStores, snapshot: database, chatEngine });
