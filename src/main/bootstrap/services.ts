@@ -152,7 +152,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
   registerIpcHandlers({
-    ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, privilegedIpc: validator,
+    ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, backgroundIo, privilegedIpc: validator,
     settingsFollowers: {
       windows: shell.windows, chatEngine, retryScheduler: recovery.retryScheduler,
       get backgroundLifecycle() { return state.backgroundLifecycle ?? undefined; },

@@ -1,3 +1,4 @@
+import type { PromptAttachment } from '../../lib/types/driver.ts';
 import type { TurnStreamRead } from '../../lib/types/turn-stream.ts';
 import type { PreparedIcon } from '../workspaces/prepare-icon.ts';
 import { entryUrl } from '../entry-url.ts';
@@ -21,6 +22,8 @@ export interface BackgroundJobs {
   'remove-trees': { request: { paths: string[]; force: boolean }; value: RemovedTrees };
   'project-icon': { request: { projectPath: string }; value: string | null };
   'prepare-icon': { request: { sourcePath: string }; value: PreparedIcon };
+  /** Its text, or markup that a page must isolate; nothing for what can't be read. */
+  document: { request: { attachment: PromptAttachment; preview: boolean }; value: string | undefined };
   'turn-stream-tail': { request: { path: string; size: number; windowStartTs: number }; value: TurnStreamRead };
   'turn-stream-range': {
     request: { path: string; fromByte: number; size: number; windowStartTs?: number; windowEndTs?: number };
@@ -45,6 +48,7 @@ const LANE_OF: Record<BackgroundJobKind, Lane> = {
   'remove-trees': 'purge',
   'project-icon': 'processing',
   'prepare-icon': 'processing',
+  document: 'processing',
   'turn-stream-tail': 'interactive',
   'turn-stream-range': 'interactive',
 };

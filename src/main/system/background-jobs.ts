@@ -18,6 +18,10 @@ export async function runBackgroundJob(request: BackgroundRequest): Promise<Back
       const { prepareIcon } = await import('../workspaces/prepare-icon.ts');
       return prepareIcon(request.sourcePath);
     }
+    case 'document': {
+      const { readDocumentPreviewHtml, readDocumentText } = await import('../drivers/document-attachment-core.ts');
+      return request.preview ? readDocumentPreviewHtml(request.attachment) : readDocumentText(request.attachment);
+    }
     case 'turn-stream-tail': {
       const { fileTurnStreamSource, readTurnStreamTail } = await import('../chat/turn-stream-log.ts');
       return readTurnStreamTail(fileTurnStreamSource(request.path), request.size, request.windowStartTs);

@@ -1,0 +1,94 @@
+import { readFile, stat } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import { parseDataUrl } from '../../lib/image-bytes.ts';
+import type { PromptAttachment } from '../../lib/types/driver.ts';
+import { Logger } from '../system/logger.ts';
+import { isZip, readZip, ZipError } from '../util/zip.ts';
+import type { ZipArchive } from '../util/zip.ts';
+import { isRemoteAttachment } from './attachment-reference.ts';
+import { documentAttachmentLabel, documentKind, extensionIsTsv } from './document-attachment-meta.ts';
+import { blocksToHtml, blocksToText } from './documents/document-blocks.ts';
+import { MAX_ARCHIVE_BYTES, MAX_DOCUMENT_BYTES, MAX_EXTRACTED_CHARACTERS, MAX_PREVIEW_CHARACTERS } from './documents/document-limits.ts';
+import { readExcelWorkbook } from './documents/excel-workbook.ts';
+import { readOpenDocumentBlocks, readOpenDocumentSheets } from './documents/open-document.ts';
+import { readWordBlocks } from './documents/word-document.ts';
+import { readDelimitedText, workbookToHtml, workbookToText } from './documents/workbook.ts';
+import { pptxDeckToHtml, pptxDeckToText, readPptxDeck } from './presentation-attachment.ts';
+
+/** A document in the two forms it is used in. Made on demand: one of them is all that is asked for. */
+interface ReadableDocument {
+  toText(): string | undefined;
+  toHtml(): string;
+}
+
+/** The text of a document; nothing when it can't be read, so that the caller sends the file instead. */
+export async function readDocumentText(attachment: PromptAttachment): Promise<string | undefined> {
+  const text = await convert(attachment, 'extract', (document) => document.toText());
+  if (text === undefined || text.length <= MAX_EXTRACTED_CHARACTERS) return text;
+  const omitted = (text.length - MAX_EXTRACTED_CHARACTERS).toLocaleString('en-US');
+  return `${text.slice(0, MAX_EXTRACTED_CHARACTERS)}\n\n[Document truncated: ${omitted} additional characters omitted.]`;
+}
+
+/** Markup for a page that isolates it; nothing when there is none to show. */
+export async function readDocumentPreviewHtml(attachment: PromptAttachment): Promise<string | undefined> {
+  const html = await convert(attachment, 'render', (document) => document.toHtml());
+  return html !== undefined && html.length <= MAX_PREVIEW_CHARACTERS ? html : undefined;
+}
+
+async function convert(
+  attachment: PromptAttachment, action: 'extract' | 'render', write: (document: ReadableDocument) => string | undefined,
+): Promise<string | undefined> {
+  try {
+    const document = await openDocument(attachment);
+    return document && write(document)?.trim() || undefined;
+  } catch (error) {
+    // A damaged or oversized archive is a file like any other.
+    if (!(error instanceof ZipError)) Logger.error(`Failed to ${action} document ${documentAttachmentLabel(attachment)}:`, error);
+    return undefined;
+  }
+}
+
+async function openDocument(attachment: PromptAttachment): Promise<ReadableDocument | undefined> {
+  const kind = documentKind(attachment);
+  const bytes = kind && await documentAttachmentBytes(attachment);
+  if (!bytes) return undefined;
+  if (kind === 'csv') {
+    const workbook = readDelimitedText(new TextDecoder().decode(bytes), extensionIsTsv(attachment) ? '\t' : ',');
+    return { toText: () => workbookToText(workbook), toHtml: () => workbookToHtml(workbook) };
+  }
+  if (!isZip(bytes)) return undefined;
+  const archive = readZip(bytes, { maxEntryBytes: MAX_DOCUMENT_BYTES, maxBytes: MAX_ARCHIVE_BYTES });
+  switch (kind) {
+    case 'docx': case 'odt': {
+      const blocks = kind === 'docx' ? readWordBlocks(archive) : readOpenDocumentBlocks(archive);
+      return blocks && { toText: () => blocksToText(blocks), toHtml: () => blocksToHtml(blocks) };
+    }
+    case 'xlsx': case 'ods': {
+      const workbook = kind === 'xlsx' ? readExcelWorkbook(archive) : readOpenDocumentSheets(archive);
+      return workbook && { toText: () => workbookToText(workbook), toHtml: () => workbookToHtml(workbook) };
+    }
+    case 'pptx':
+      return openDeck(archive);
+  }
+}
+
+function openDeck(archive: ZipArchive): ReadableDocument | undefined {
+  const deck = readPptxDeck(archive);
+  return deck && { toText: () => pptxDeckToText(deck), toHtml: () => pptxDeckToHtml(deck) };
+}
+
+/** Nothing for what is too large, missing or on the web: documents are never fetched. */
+async function documentAttachmentBytes(attachment: PromptAttachment): Promise<Buffer | undefined> {
+  const { url } = attachment;
+  if (isRemoteAttachment(attachment)) return undefined;
+  const data = parseDataUrl(url);
+  if (data) {
+    // Three bytes take four characters, or three each.
+    if (data.payload.length > (data.isBase64 ? Math.ceil(MAX_DOCUMENT_BYTES / 3) * 4 : MAX_DOCUMENT_BYTES * 3)) return undefined;
+    const bytes = data.isBase64 ? Buffer.from(data.payload, 'base64') : Buffer.from(decodeURIComponent(data.payload));
+    return bytes.length > 0 && bytes.length <= MAX_DOCUMENT_BYTES ? bytes : undefined;
+  }
+  const path = /^file:/i.test(url) ? fileURLToPath(url) : url;
+  const info = await stat(path).catch(() => undefined);
+  return info?.isFile() && info.size <= MAX_DOCUMENT_BYTES ? readFile(path) : undefined;
+}

@@ -1,0 +1,125 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { writeZip } from '../util/zip.ts';
+import { readDocumentPreviewHtml, readDocumentText } from './document-attachment-core.ts';
+import { documentKind, formatDocumentAsText } from './document-attachment-meta.ts';
+import { cellDisplay } from './documents/cell-display.ts';
+
+const WORD = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+const SHEET = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
+const SLIDE = 'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
+const OPEN = ['office', 'text', 'table'].map((name) => `xmlns:${name}="urn:oasis:names:tc:opendocument:xmlns:${name}:1.0"`).join(' ');
+
+function attach(filename: string, content: string | Buffer): Parameters<typeof readDocumentText>[0] {
+  return { mime: 'application/octet-stream', filename, url: `data:;base64,${Buffer.from(content).toString('base64')}` };
+}
+
+function archive(filename: string, parts: Record<string, string | Buffer>): ReturnType<typeof attach> {
+  return attach(filename, writeZip(Object.entries(parts)));
+}
+
+test('a text document keeps its headings, lists and tables, and loses what was deleted from it', async () => {
+  const item = (text: string, level: number, list: number) => `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${list}"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const document = archive('Plan.DOCX', {
+    'word/document.xml': `<?xml version="1.0"?><w:document ${WORD}><w:body>
+      <w:p><w:pPr><w:pStyle w:val="berschrift2"/></w:pPr><w:r><w:t>Plan &amp; cost</w:t></w:r></w:p>
+      <w:p><w:del><w:r><w:delText>old</w:delText></w:r></w:del><w:ins><w:r><w:rPr><w:b/><w:i w:val="0"/></w:rPr><w:t>new</w:t></w:r></w:ins><w:r><w:t xml:space="preserve"> text</w:t></w:r></w:p>
+      ${item('one', 0, 1)}${item('inner', 1, 2)}${item('two', 0, 1)}
+      <w:tbl><w:tr><w:tc><w:p><w:r><w:t>a</w:t></w:r></w:p></w:tc><w:tc><w:p><w:r><w:t>&lt;b&gt;</w:t></w:r></w:p></w:tc></w:tr></w:tbl></w:body></w:document>`,
+    'word/styles.xml': `<w:styles ${WORD}><w:style w:styleId="h"><w:name w:val="heading 2"/></w:style><w:style w:styleId="berschrift2"><w:basedOn w:val="h"/></w:style></w:styles>`,
+    'word/numbering.xml': `<w:numbering ${WORD}><w:abstractNum w:abstractNumId="7"><w:lvl w:ilvl="1"><w:numFmt w:val="bullet"/></w:lvl></w:abstractNum>
+      <w:num w:numId="1"/><w:num w:numId="2"><w:abstractNumId w:val="7"/></w:num></w:numbering>`,
+  });
+  expect(await readDocumentText(document)).toBe('Plan & cost\nnew text\n1. one\n  - inner\n2. two\na\t<b>');
+  const html = await readDocumentPreviewHtml(document);
+  expect(html).toContain('<h2>Plan &amp; cost</h2>\n<p><strong>new</strong> text</p>');
+  expect(html).toContain('<td><p>&lt;b&gt;</p></td>');
+
+  const openDocument = archive('a.odt', { 'content.xml': `<office:document-content ${OPEN}><office:body><office:text><text:h text:outline-level="9">Top</text:h>
+    <text:section><text:p>a<text:tab/>b<office:annotation><text:p>note</text:p></office:annotation></text:p></text:section>
+    <text:list><text:list-item><text:p>x</text:p><text:list><text:list-item><text:p>y</text:p></text:list-item></text:list></text:list-item></text:list>
+    </office:text></office:body></office:document-content>` });
+  expect(await readDocumentText(openDocument)).toBe('Top\na\tb\n- x\n  - y');
+  expect(await readDocumentPreviewHtml(openDocument)).toContain('<h6>Top</h6>');
+});
+
+test('workbooks show what their cells show, without the blank cells around the data', async () => {
+  const workbook = archive('costs.xlsx', {
+    'xl/workbook.xml': `<workbook ${SHEET}><sheets><sheet name="Costs" r:id="r1"/></sheets></workbook>`,
+    'xl/_rels/workbook.xml.rels': '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="r1" Target="/xl/worksheets/s.xml"/></Relationships>',
+    'xl/sharedStrings.xml': `<sst ${SHEET}><si><r><t>To</t></r><r><t>tal</t></r><rPh><t>x</t></rPh></si></sst>`,
+    'xl/styles.xml': `<styleSheet ${SHEET}><numFmts><numFmt numFmtId="164" formatCode="d\\.m\\.yyyy"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/></cellXfs></styleSheet>`,
+    'xl/worksheets/s.xml': `<worksheet ${SHEET}><sheetData><row r="4"><c r="A4" t="s"><v>0</v></c><c r="C4" s="1"><v>46382</v></c><c r="IV4"/></row>
+      <row r="6"><c r="B6"><f>1+1</f><v>2</v></c></row></sheetData></worksheet>`,
+  });
+  expect(await readDocumentText(workbook)).toBe('[Sheet: Costs]\nTotal\t\t2026-12-26\n\n\t2');
+  expect([cellDisplay('0.256', 10), cellDisplay('1234.5', '[$€-407] #,##0.00'), cellDisplay('0.30000000000000004', 0), cellDisplay('1.5', '[h]:mm:ss'), cellDisplay('-5', '0;[Red]-0')])
+    .toEqual(['25.60%', '€1,234.50', '0.3', '36:00:00', '-5']);
+
+  const sheets = Array.from({ length: 31 }, (_, index) => `<table:table table:name="S${index}"><table:table-row table:number-rows-repeated="3"/>
+    <table:table-row><table:table-cell table:number-columns-repeated="2"><text:p>v</text:p></table:table-cell><table:table-cell table:number-columns-repeated="16000"/></table:table-row>
+    <table:table-row table:number-rows-repeated="1000000"><table:table-cell/></table:table-row></table:table>`);
+  const text = await readDocumentText(archive('many.ods', { 'content.xml': `<office:document-content ${OPEN}>${sheets.join('')}</office:document-content>` }));
+  expect(text).toMatch(/^\[Sheet: S0\]\nv\tv\n\n\[Sheet: S1\]/);
+  expect(text).toMatch(/\[Sheet: S29\]\nv\tv\n\n\[Preview truncated: [^\n]*\]$/);
+});
+
+test('delimited text is read with its quotes, up to the limits', async () => {
+  expect(await readDocumentText(attach('a.csv', 'name,note\r\n"A, B","say ""hi"""\n'))).toBe('[Sheet: Sheet 1]\nname\tnote\nA, B\tsay "hi"');
+  expect(await readDocumentText(attach('a.tsv', 'a,b\tc'))).toBe('[Sheet: Sheet 1]\na,b\tc');
+  const lines = (await readDocumentText(attach('long.csv', 'x\n'.repeat(6_000))))?.split('\n') ?? [];
+  expect([lines.length, lines.at(-1)]).toEqual([5_003, expect.stringContaining('Preview truncated')]);
+  expect(await readDocumentText(attach('wide.csv', ','.repeat(249) + 'x'))).toContain('Preview truncated');
+  expect(await readDocumentText(attach('text.csv', 'x'.repeat(200_001 - '[Sheet: Sheet 1]\n'.length)))).toMatch(/\n\n\[Document truncated: 1 additional characters omitted\.\]$/);
+});
+
+test('slides come in their order, with their text where it stands and the images that fit', async () => {
+  const shape = (text: string) => `<p:sp><p:txBody><a:p><a:pPr algn="ctr" lvl="1"/><a:r><a:rPr b="1"><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:rPr><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
+  const picture = '<p:pic><a:blip r:embed="i"/><a:xfrm><a:off x="0" y="0"/><a:ext cx="6096000" cy="3429000"/></a:xfrm></p:pic>';
+  const slide = (content: string) => `<p:sld ${SLIDE}>${content}</p:sld>`;
+  const rels = (target: string) => `<Relationships><Relationship Id="i" Target="${target}"/></Relationships>`;
+  const deck = archive('talk.pptx', {
+    'ppt/slides/slide10.xml': slide(shape('ten')), 'ppt/slides/slide2.xml': slide(picture.repeat(21)), 'ppt/slides/slide1.xml': slide(shape('one &lt;') + picture),
+    'ppt/slides/_rels/slide2.xml.rels': rels('../media/a.png'), 'ppt/slides/_rels/slide1.xml.rels': rels('../media/big.png'),
+    'ppt/media/a.png': 'png', 'ppt/media/big.png': Buffer.alloc(600 * 1024),
+  });
+  expect(await readDocumentText(deck)).toBe('[Slide 1]\none <\n\n[Slide 3]\nten');
+  const html = await readDocumentPreviewHtml(deck) ?? '';
+  expect(html.match(/<img /g)).toHaveLength(20);
+  expect(html).toContain('style="left: 0%; top: 0%; width: 50%; height: 50%"');
+  expect(html).toContain('<p style="text-align: center; padding-left: 2.2em"><span style="font-weight: 600; color: #ff0000">one &lt;</span></p>');
+});
+
+test('archives that lie, overflow or are damaged are left to the harness', async () => {
+  const content = { 'content.xml': `<office:document-content ${OPEN}><office:text><text:p>${'a'.repeat(500)}</text:p></office:text></office:document-content>` };
+  const good = writeZip(Object.entries(content));
+  expect(await readDocumentText(attach('a.odt', good))).toHaveLength(500);
+  const directory = good.indexOf(Buffer.from([0x50, 0x4b, 1, 2]));
+  const altered = (offset: number, value: number) => {
+    const bytes = Buffer.from(good);
+    bytes.writeUInt32LE(value, directory + offset);
+    return bytes;
+  };
+  // Sizes beyond the limit, and one that hides how much there is.
+  for (const bytes of [altered(24, 16 * 1024 * 1024 + 1), altered(24, 100), Buffer.concat([good, Buffer.alloc(1)]), good.subarray(0, 60)]) {
+    expect(await readDocumentText(attach('a.odt', bytes))).toBeUndefined();
+  }
+  const crowded = writeZip([...Object.entries(content), ...Array.from({ length: 4_096 }, (_, index) => [String(index), ''] as const)]);
+  expect(await readDocumentText(attach('a.odt', crowded))).toBeUndefined();
+  expect(await readDocumentText({ mime: 'text/csv', url: 'https://example.com/a.csv' })).toBeUndefined();
+});
+
+test('a document is known by its type, or else by its name', async () => {
+  expect(documentKind({ mime: 'application/octet-stream', url: 'file:///a/notes.csv?download=1' })).toBe('csv');
+  expect(documentKind({ mime: 'text/csv; charset=utf-8', url: 'x' })).toBe('csv');
+  expect(documentKind({ mime: 'application/octet-stream', url: 'folder.csv/read' })).toBeUndefined();
+  const folder = await mkdtemp(join(tmpdir(), 'documents-'));
+  const url = join(folder, 'a b.csv');
+  await writeFile(url, 'x,y');
+  const attachment = { mime: '', url, filename: 'a\nb.csv' };
+  expect(formatDocumentAsText(attachment, await readDocumentText(attachment) ?? '')).toBe(
+    'Attached document a b.csv (extracted text):\n\n--- BEGIN DOCUMENT a b.csv ---\n\n[Sheet: Sheet 1]\nx\ty\n\n--- END DOCUMENT a b.csv ---');
+  await rm(folder, { recursive: true });
+});

@@ -1,0 +1,121 @@
+import { firstDescendant, isElement, parseXml, xmlTokens } from '../../../lib/xml.ts';
+import type { XmlElement } from '../../../lib/xml.ts';
+import type { ZipArchive } from '../../util/zip.ts';
+import { hasContent } from './document-blocks.ts';
+import type { DocumentBlock } from './document-blocks.ts';
+import { SheetBuilder } from './workbook.ts';
+import type { Workbook } from './workbook.ts';
+import { MAX_SHEETS } from './document-limits.ts';
+
+const NAMESPACES = 'urn:oasis:names:tc:opendocument:xmlns';
+const PREFIXES = { [`${NAMESPACES}:office:1.0`]: 'office', [`${NAMESPACES}:text:1.0`]: 'text', [`${NAMESPACES}:table:1.0`]: 'table' };
+/** A comment beside the text. */
+const ANNOTATION = 'office:annotation';
+const MAX_HEADING_LEVEL = 6;
+
+/** Nothing for an archive that is no such document. */
+export function readOpenDocumentBlocks(archive: ZipArchive): DocumentBlock[] | undefined {
+  const source = archive.readText('content.xml');
+  const text = source === undefined ? undefined : firstDescendant(parseXml(source, PREFIXES, new Set([ANNOTATION])), 'office:text');
+  return text && blocksOf(text);
+}
+
+function blocksOf(parent: XmlElement): DocumentBlock[] {
+  return parent.children.filter(isElement).flatMap((element): DocumentBlock[] => {
+    switch (element.name) {
+      case 'text:h': {
+        const level = Math.min(MAX_HEADING_LEVEL, Math.max(1, Math.trunc(Number(element.attributes['text:outline-level']) || 1)));
+        return withText(element).map((runs) => ({ kind: 'heading', level, runs }));
+      }
+      case 'text:p':
+        return withText(element).map((runs) => ({ kind: 'paragraph', runs }));
+      case 'text:list': {
+        const items = element.children.filter(isElement).filter(({ name }) => name === 'text:list-item').map(blocksOf).filter((item) => item.length > 0);
+        return items.length > 0 ? [{ kind: 'list', ordered: false, items }] : [];
+      }
+      case 'table:table':
+        return [{ kind: 'table', rows: rowsOf(element).map((row) => row.children.filter(isElement).map(blocksOf)) }];
+      // Sections and frames hold text of the document.
+      default:
+        return blocksOf(element);
+    }
+  });
+}
+
+function rowsOf(element: XmlElement): XmlElement[] {
+  return element.children.filter(isElement).flatMap((child) => (
+    child.name === 'table:table-row' ? [child] : ['table:table-header-rows', 'table:table-rows', 'table:table-row-group'].includes(child.name) ? rowsOf(child) : []
+  ));
+}
+
+function withText(element: XmlElement): { text: string }[][] {
+  const runs = [{ text: flatText(element).trim() }];
+  return hasContent(runs) ? [runs] : [];
+}
+
+function flatText(element: XmlElement): string {
+  return element.children.map((child) => isElement(child) ? whitespaceOf(child.name, child.attributes) ?? flatText(child) : child).join('');
+}
+
+/** Spaces that XML would merge, tabs and line breaks are elements of their own. */
+function whitespaceOf(name: string, attributes: XmlElement['attributes']): string | undefined {
+  switch (name) {
+    case 'text:s': return ' '.repeat(Math.min(1_000, Number(attributes['text:c'] ?? 1) || 1));
+    case 'text:tab': return '\t';
+    case 'text:line-break': return '\n';
+    // The number of a footnote, whose text follows in the middle of the sentence.
+    case 'text:note-citation': return ' ';
+    default: return undefined;
+  }
+}
+
+/** Each cell as the program that saved it showed it. */
+export function readOpenDocumentSheets(archive: ZipArchive): Workbook | undefined {
+  const source = archive.readText('content.xml');
+  if (source === undefined) return undefined;
+  const sheets: SheetBuilder[] = [];
+  let truncated = false;
+  let annotations = 0;
+  let [rowRepeats, cellRepeats] = [1, 1];
+  let row: [text: string, repeats: number][] = [];
+  let cell: string | undefined;
+  for (const token of xmlTokens(source, PREFIXES)) {
+    if (token.type === 'text') {
+      if (cell !== undefined && annotations === 0) cell += token.text;
+      continue;
+    }
+    const { name } = token;
+    const isOpen = token.type === 'open';
+    if (name === ANNOTATION) annotations += isOpen ? 1 : -1;
+    if (annotations > 0) continue;
+    if (name === 'table:table' && isOpen) {
+      truncated = sheets.length === MAX_SHEETS;
+      if (truncated) break;
+      sheets.push(new SheetBuilder(token.attributes['table:name'] ?? ''));
+    } else if (name === 'table:table-row') {
+      if (isOpen) {
+        row = [];
+        rowRepeats = repeats(token.attributes['table:number-rows-repeated']);
+      } else {
+        sheets.at(-1)?.addRow(row, rowRepeats);
+      }
+    } else if (name === 'table:table-cell' || name === 'table:covered-table-cell') {
+      if (isOpen) {
+        cell = '';
+        cellRepeats = repeats(token.attributes['table:number-columns-repeated']);
+      } else {
+        row.push([cell ?? '', cellRepeats]);
+        cell = undefined;
+      }
+    } else if (isOpen && cell !== undefined) {
+      // Every line of a cell is a paragraph.
+      if (name === 'text:p' && cell !== '') cell += '\n';
+      cell += whitespaceOf(name, token.attributes) ?? '';
+    }
+  }
+  return sheets.length > 0 ? { sheets: sheets.map((sheet) => sheet.build()), truncated: truncated || sheets.some((sheet) => sheet.truncated) } : undefined;
+}
+
+function repeats(value: string | undefined): number {
+  return Math.max(1, Math.trunc(Number(value ?? 1)) || 1);
+}

@@ -1,0 +1,177 @@
+import { childNamed, descendants, isElement } from '../../../lib/xml.ts';
+import type { XmlElement } from '../../../lib/xml.ts';
+import type { ZipArchive } from '../../util/zip.ts';
+import { hasContent } from './document-blocks.ts';
+import type { DocumentBlock, TextRun } from './document-blocks.ts';
+import { ImageBudget, isSwitchedOn, readPart, readRelationships } from './office-package.ts';
+
+const MAIN_PART = 'word/document.xml';
+const MAX_HEADING_LEVEL = 6;
+const MAX_LIST_LEVEL = 8;
+const MAX_STYLE_PARENTS = 20;
+
+interface ParagraphStyle {
+  heading?: number;
+  numbering?: XmlElement;
+}
+
+type ListMark = { level: number; ordered: boolean };
+
+/** Nothing for an archive that is no such document. */
+export function readWordBlocks(archive: ZipArchive): DocumentBlock[] | undefined {
+  const body = childNamed(readPart(archive, MAIN_PART), 'w:body');
+  return body && new WordReader(archive).blocks(body);
+}
+
+class WordReader {
+  readonly #archive: ZipArchive;
+  readonly #relationships: ReadonlyMap<string, string>;
+  readonly #styles: ReadonlyMap<string, XmlElement>;
+  readonly #isOrdered: (numberingId: string, level: number) => boolean;
+  readonly #images = new ImageBudget();
+
+  constructor(archive: ZipArchive) {
+    this.#archive = archive;
+    this.#relationships = readRelationships(archive, MAIN_PART);
+    this.#styles = byAttribute(readPart(archive, 'word/styles.xml'), 'w:style', 'w:styleId');
+    const numbering = readPart(archive, 'word/numbering.xml');
+    const lists = byAttribute(numbering, 'w:num', 'w:numId');
+    const definitions = byAttribute(numbering, 'w:abstractNum', 'w:abstractNumId');
+    this.#isOrdered = (id, level) => {
+      const definition = definitions.get(valueOf(lists.get(id), 'w:abstractNumId') ?? '');
+      const levels = byAttribute(definition, 'w:lvl', 'w:ilvl');
+      return valueOf(levels.get(String(level)), 'w:numFmt') !== 'bullet';
+    };
+  }
+
+  blocks(parent: XmlElement): DocumentBlock[] {
+    const blocks: DocumentBlock[] = [];
+    for (const child of parent.children) {
+      if (!isElement(child)) continue;
+      switch (child.name) {
+        case 'w:p':
+          this.#addParagraph(blocks, child);
+          break;
+        case 'w:tbl':
+          blocks.push({ kind: 'table', rows: [...children(child, 'w:tr')].map((row) => [...children(row, 'w:tc')].map((cell) => this.blocks(cell))) });
+          break;
+        // What was removed while changes are tracked.
+        case 'w:del': case 'w:moveFrom':
+          break;
+        // Content controls and insertions hold paragraphs of the document.
+        default:
+          blocks.push(...this.blocks(child));
+      }
+    }
+    return blocks;
+  }
+
+  #addParagraph(blocks: DocumentBlock[], paragraph: XmlElement): void {
+    const runs: TextRun[] = [];
+    this.#addRuns(runs, paragraph, {});
+    if (!hasContent(runs)) return;
+    const properties = childNamed(paragraph, 'w:pPr');
+    const style = this.#style(valueOf(properties, 'w:pStyle'));
+    if (style.heading !== undefined) {
+      blocks.push({ kind: 'heading', level: style.heading, runs });
+      return;
+    }
+    const mark = this.#listMark(childNamed(properties, 'w:numPr') ?? style.numbering);
+    if (mark) addListItem(blocks, mark, { kind: 'paragraph', runs });
+    else blocks.push({ kind: 'paragraph', runs });
+  }
+
+  #addRuns(runs: TextRun[], parent: XmlElement, format: Omit<TextRun, 'text'>): void {
+    for (const child of parent.children) {
+      if (!isElement(child)) continue;
+      switch (child.name) {
+        case 'w:pPr': case 'w:rPr': case 'w:del': case 'w:moveFrom':
+          break;
+        case 'w:r': {
+          const properties = childNamed(child, 'w:rPr');
+          const [bold, italic, underline] = ['w:b', 'w:i', 'w:u'].map((name) => isSwitchedOn(properties, name));
+          this.#addRuns(runs, child, { ...(bold && { bold }), ...(italic && { italic }), ...(underline && { underline }) });
+          break;
+        }
+        case 'w:t':
+          runs.push({ text: child.children.filter((text) => typeof text === 'string').join(''), ...format });
+          break;
+        case 'w:tab':
+          runs.push({ text: '\t' });
+          break;
+        case 'w:br': case 'w:cr':
+          runs.push({ text: '\n' });
+          break;
+        case 'w:noBreakHyphen':
+          runs.push({ text: '-' });
+          break;
+        case 'a:blip': {
+          const image = this.#images.take(this.#archive, this.#relationships.get(child.attributes['r:embed'] ?? ''));
+          if (image !== undefined) runs.push({ text: '', image });
+          break;
+        }
+        // A paragraph inside a paragraph stands in a text box.
+        case 'w:p':
+          runs.push({ text: '\n' });
+          this.#addRuns(runs, child, {});
+          break;
+        default:
+          this.#addRuns(runs, child, format);
+      }
+    }
+  }
+
+  /** A style has what it doesn't say from the one it is based on. */
+  #style(id: string | undefined): ParagraphStyle {
+    const found: ParagraphStyle = {};
+    for (let steps = 0, next = id; next !== undefined && steps < MAX_STYLE_PARENTS; steps += 1) {
+      const style = this.#styles.get(next);
+      const properties = childNamed(style, 'w:pPr');
+      found.heading ??= headingLevel(valueOf(style, 'w:name'), valueOf(properties, 'w:outlineLvl'));
+      found.numbering ??= childNamed(properties, 'w:numPr');
+      next = valueOf(style, 'w:basedOn');
+    }
+    return found;
+  }
+
+  #listMark(numbering: XmlElement | undefined): ListMark | undefined {
+    const id = valueOf(numbering, 'w:numId');
+    // A paragraph leaves its style's list with the id 0.
+    if (id === undefined || id === '0') return undefined;
+    const level = Math.min(MAX_LIST_LEVEL, Math.max(0, Number(valueOf(numbering, 'w:ilvl')) || 0));
+    return { level, ordered: this.#isOrdered(id, level) };
+  }
+}
+
+/** Lists are told by the marks of their paragraphs alone. */
+function addListItem(blocks: DocumentBlock[], { level, ordered }: ListMark, item: DocumentBlock): void {
+  let list = blocks.at(-1);
+  if (list?.kind !== 'list' || level === 0 && list.ordered !== ordered) {
+    list = { kind: 'list', ordered, items: [] };
+    blocks.push(list);
+  }
+  const last = list.items.at(-1);
+  if (level > 0 && last) addListItem(last, { level: level - 1, ordered }, item);
+  else list.items.push([item]);
+}
+
+/** The names of the built-in styles are the same in every language. */
+function headingLevel(name = '', outlineLevel?: string): number | undefined {
+  if (name.toLowerCase() === 'title') return 1;
+  const level = /^heading (\d)$/i.exec(name)?.[1] ?? (outlineLevel === undefined || outlineLevel === '9' ? undefined : Number(outlineLevel) + 1);
+  return level === undefined ? undefined : Math.min(MAX_HEADING_LEVEL, Math.max(1, Number(level) || 1));
+}
+
+function valueOf(parent: XmlElement | undefined, name: string): string | undefined {
+  return childNamed(parent, name)?.attributes['w:val'];
+}
+
+function children(parent: XmlElement, name: string): XmlElement[] {
+  return parent.children.filter(isElement).flatMap((child) => (
+    child.name === name ? [child] : ['w:sdt', 'w:sdtContent', 'w:ins'].includes(child.name) ? children(child, name) : []
+  ));
+}
+
+function byAttribute(parent: XmlElement | undefined, name: string, attribute: string): ReadonlyMap<string, XmlElement> {
+  return new Map([...parent ? descendants(parent, name) : []].map((element) => [element.attributes[attribute] ?? '', element]));
+}
