@@ -13,8 +13,8 @@ export type StepEffect =
   | { kind: 'writes'; operands: readonly string[]; moves: boolean }
   /** Without operands, in its folder. */
   | { kind: 'reads'; operands: readonly string[] }
-  /** A program of its own: it can do anything, but leaves the shell as it is. */
-  | { kind: 'runs' }
+  /** A program of its own: it can do anything, but leaves the shell as it is. `strays` when an option can lead it elsewhere. */
+  | { kind: 'runs'; strays: boolean }
   /** What runs is hidden, or changes the meaning of what follows. */
   | { kind: 'hides' };
 
@@ -112,11 +112,11 @@ export function stepEffect(tokens: readonly string[]): StepEffect | undefined {
 
 function knownEffect(name: string, words: readonly string[]): StepEffect {
   const known = KNOWN_COMMANDS.get(name);
-  if (known === undefined) return { kind: 'runs' };
+  if (known === undefined) return { kind: 'runs', strays: false };
   const end = words.includes('--') ? words.indexOf('--') : words.length;
   const options = words.slice(1, end).filter((word) => /^-./.test(word));
   // `printf -v` sets a variable.
-  if (!options.every((option) => known.options.test(option))) return { kind: name === 'printf' ? 'hides' : 'runs' };
+  if (!options.every((option) => known.options.test(option))) return name === 'printf' ? { kind: 'hides' } : { kind: 'runs', strays: true };
   const named = [...words.slice(1, end).filter((word) => !word.startsWith('-')), ...words.slice(end + 1)].slice(known.texts);
   if (known.kind === 'reads') return { kind: 'reads', operands: named };
   // Into a folder, a file goes under its own name, and a link of that name would be followed.

@@ -1,6 +1,7 @@
 import { isReadableTarget } from '../../lib/shell-folders.ts';
+import { commandWords } from '../../lib/shell-segments.ts';
 import { type ShellStep, shellSteps } from '../../lib/shell-steps.ts';
-import { isTheVoid, MAX_READ_COMMAND_LENGTH } from '../../lib/shell-targets.ts';
+import { commandName, isTheVoid, MAX_READ_COMMAND_LENGTH } from '../../lib/shell-targets.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
 import type { OwnedPaths } from './owned-paths.ts';
 
@@ -11,6 +12,9 @@ export type Remainder = 'nothing' | 'harmless' | 'unknown';
 
 /** An entry of the folder a command runs in. */
 const PLAIN_NAME = /^(?!\.\.?$)[^\\/]+$/;
+
+const SCRIPT_RUNNERS: ReadonlySet<string> = new Set(['python', 'python3', 'node', 'nodejs', 'bun', 'deno', 'ruby', 'perl']);
+const SCRIPT_NAME = /^[^-].*\.(?:py|js|mjs|cjs|ts|mts|rb|pl)$/;
 
 /** Whether every step of a command line reads, writes and removes in scratch folders alone. */
 export function isScratchCommand(command: string, owned: OwnedPaths): boolean {
@@ -30,9 +34,23 @@ export function isScratchCommand(command: string, owned: OwnedPaths): boolean {
       }
       case 'removes': return !moved && effect.operands.length > 0 && effect.operands.every((operand) => isScratchRemoval(step, operand, owned));
       case 'cleans': return !moved && owned.areScratchTargets(folders, ['.']) && folders.every((folder) => owned.isConfinedCleaning(folder, effect.ignored));
-      default: return false;
+      case 'runs': return !effect.strays && runsInside(commandWords(step.segment.tokens).words.slice(1), stays);
+      case 'hides': return runsOwnScript(commandWords(step.segment.tokens).words, owned, stays);
     }
   });
+}
+
+/** A program that is named nothing but scratch; a path can hide in an option. */
+function runsInside(operands: readonly string[], stays: (operands: readonly string[]) => boolean): boolean {
+  const named = operands.filter((operand) => !operand.startsWith('-'));
+  return !operands.some((operand) => operand.startsWith('-') && /[\\/=]|\.\./.test(operand)) && stays(named.length > 0 ? named : ['.']);
+}
+
+/** A chat that owns its whole folder may run the scripts it wrote there, as an agent may in a project. */
+function runsOwnScript(words: readonly string[], owned: OwnedPaths, stays: (operands: readonly string[]) => boolean): boolean {
+  const [script = '', ...operands] = words.slice(words[0] === 'bun' && words[1] === 'run' ? 2 : 1);
+  return SCRIPT_RUNNERS.has(commandName(words)) && SCRIPT_NAME.test(script)
+    && owned.scratchPaths.includes(owned.projectRoot) && runsInside([script, ...operands], stays);
 }
 
 /**

@@ -82,10 +82,14 @@ describe.skipIf(process.platform === 'win32')('what the policy calls the session
     expect(changesOutside(command)).toBe(false);
   });
 
+  it.each(['python3 wipe.py', 'node src/report.js src/a', 'ffmpeg -i src/a build/b', 'make'])('a chat may run in its own folder: %s', (command) => {
+    expect(judge(command, { scratchPaths: [project], workspaceRoots: [], restrictToAllowed: true })).toBe(SCRATCH);
+  });
+
   // In a chat that owns its folder and may read nothing else.
   it.each([
     'cat link/keep', 'cat ../outside/keep', 'cat .*/outside/keep', 'cat {src/a,../outside/keep}', 'cat < ../outside/keep', 'grep -R secret .', 'cp src/a link/new', 'echo x > link/keep', 'mkdir link/new', 'mv link other && cat other/keep',
-    'python3 wipe.py', './rm', 'sort -o ../outside/keep src/a', 'cd .tdl/tmp && env sh -c "rm -rf ../../../outside/sub"', 'cd link && cat keep', 'cat src/../link/keep',
+    'python3 ../outside/wipe.py', 'python3 -c "print(1)"', 'python3 wipe.py ../outside/keep', 'make -C../outside', 'ffmpeg -i ../outside/keep src/b', 'sort -o ../outside/keep src/a', 'cd .tdl/tmp && env sh -c "rm -rf ../../../outside/sub"', 'cd link && cat keep', 'cat src/../link/keep',
   ])('never scratch: %s', (command) => {
     const policy = { scratchPaths: [project], workspaceRoots: [], restrictToAllowed: true };
     expect(judge(command, policy)).toMatch(/^(?:Work inside this chat workspace is already authorized|Recursive or destructive)/);
