@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { openWindow, RunningApp, TestHome } from './running-app.ts';
+import { openWindow, RunningApp, TestHome, waitFor } from './running-app.ts';
 import { TestDesktop } from './test-desktop.ts';
 
 const PATIENT = { timeout: 20_000 };
@@ -13,9 +13,8 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
   afterAll(() => desktop.stop());
 
   const nextDialog = async (app: RunningApp, ask: () => Promise<unknown>): Promise<Page> => {
-    const [dialog] = await Promise.all([app.page.context().waitForEvent('page'), ask()]);
-    await dialog.waitForURL(/dialog\.html/);
-    return dialog;
+    await ask();
+    return await waitFor(() => app.page.context().pages().find((each) => each.url().includes('/dialog.html')));
   };
 
   test('a folder is found by clicks and keys, and a crashed window asks to be reopened', async () => {

@@ -7,7 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { chromium, type Browser, type Page } from 'playwright-core';
 
 const projectRoot = join(import.meta.dirname, '..');
-const PAGE_ORIGIN = 'https://app.reroruv.invalid';
+const WORKSPACE = 'https://app.reroruv.invalid/index.html';
 const START_LIMIT_MS = 30_000;
 
 /** A home folder of its own, which outlives restarts of the app in it. */
@@ -125,7 +125,7 @@ export async function openWindow(home: TestHome, check: () => void = () => {}): 
     // The file may still tell of a browser that has ended.
     return port && path ? await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true }).catch(() => undefined) : undefined;
   });
-  const page = await waitFor(() => browser.contexts()[0]?.pages().find((each) => each.url().startsWith(PAGE_ORIGIN)));
+  const page = await waitFor(() => browser.contexts()[0]?.pages().find((each) => each.url().startsWith(WORKSPACE)));
   // Without a listener the test client would answer the page's close question beside the app.
   page.on('dialog', () => {});
   return { browser, page };

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { createExternal } from '../../shell/external.ts';
+import { hasDisplay } from '../../shell/display.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
 import { SessionBus } from '../../shell/session-bus.ts';
 import { Logger } from '../system/logger.ts';
@@ -10,6 +11,7 @@ import { describeStoreFailure } from './fatal-problem.ts';
 import { startPowerServices } from './power-services.ts';
 import { createServices, type Services } from './services.ts';
 import { ShutdownPipeline } from './shutdown.ts';
+import { Splash } from './splash-window.ts';
 import { completeStartupIfReady, startupTelemetry } from './startup-telemetry.ts';
 
 /** How long the window may wait for the page to show the restored conversation. */
@@ -34,11 +36,16 @@ export async function openWorkspace({ shell, browser, root, programRoot }: Works
   const conversationReady = awaitConversation(services);
   const reportWhenComplete = (): void => void completeStartupIfReady({ state, quit: () => quit.quitApp(), exit: (code) => shell.app.exit(code) });
 
+  const splash = new Splash(shell);
   const [window, storeFailure] = await Promise.all([
-    browser.then(() => mainWindow.create()).then((created) => watchFirstDocument(created, reportWhenComplete)),
+    browser.then(() => {
+      if (hasDisplay()) splash.showLater();
+      return mainWindow.create();
+    }).then((created) => watchFirstDocument(created, reportWhenComplete)),
     openDataStores(services),
   ]);
   if (storeFailure) {
+    splash.close();
     await recover(storeFailure.error, describeStoreFailure(storeFailure.error, services.databasePath));
     return;
   }
@@ -46,8 +53,10 @@ export async function openWorkspace({ shell, browser, root, programRoot }: Works
   pipeline.add('before', 'clean-shutdown marker', () => state.cleanShutdownStore?.record());
 
   await Promise.race([conversationReady, window.painted.then(() => pause(CONVERSATION_SPLASH_BUDGET_MS))]);
-  if (state.startupRecovery || state.quitCleanupStarted) return;
-  await mainWindow.reveal();
+  const revealed = await mainWindow.reveal();
+  splash.close();
+  // A quit or a recovery has come first.
+  if (!revealed) return;
   startupTelemetry.mark('window:revealed');
   await startBehindWindow(state, [
     () => state.backgroundLifecycle?.start(),

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '../../lib/brand.ts';
+import { hasDisplay } from '../../shell/display.ts';
 import { createShell, type Shell } from '../../shell/index.ts';
 import { PageDialogs, withFallback } from '../../shell/page-dialogs.ts';
 import { chooseConfigRoot, ensureDir, isUnpackagedLaunch } from '../storage/config-files.ts';
@@ -53,9 +54,7 @@ async function openShell(root: string, programRoot: string): Promise<Shell> {
     paths: { app: programRoot, profile, pages },
     ...readLaunchOptions(),
   });
-  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
-  // Off screen nobody could answer them.
-  if (!DISPLAY && !WAYLAND_DISPLAY) return shell;
+  if (!hasDisplay()) return shell;
   const drawn = new PageDialogs({ windows: shell.windows, ipc: shell.ipc, pages, bridge: join(programRoot, 'out/preload/dialog.js') });
   return { ...shell, dialogs: withFallback(shell.dialogs, drawn) };
 }
