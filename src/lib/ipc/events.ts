@@ -1,9 +1,12 @@
 import type { EngineEvent } from '../types/agent-event.ts';
 import type { AppConfig } from '../types/app-config.ts';
+import type { ArchiveKind } from '../types/archive.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
+import type { ProjectAction } from '../types/project-action.ts';
 import type { ProjectFilesChange } from '../types/project-file.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../types/scope-worktree.ts';
+import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.ts';
 import type { Thread } from '../types/thread.ts';
 import { channel, type CallOf } from './channel.ts';
 
@@ -16,7 +19,7 @@ export const appEvents = {
   'app:toast': channel<(options: { id?: string; message: string; type: 'info' | 'error'; details?: string; action?: { label: string; projectId: string; threadId: string } }) => void>(),
   'app:toast:dismiss': channel<(id: string) => void>(),
   'appControl:request': channel(),
-  'archive:changed': channel<(kind: unknown, id: string, archived: boolean) => void>(),
+  'archive:changed': channel<(kind: ArchiveKind, id: string, archived: boolean) => void>(),
   'assistant:changed': channel(),
   'assistant:missedRunsChanged': channel(),
   'assistant:backgroundRunsChanged': channel(),
@@ -77,7 +80,7 @@ export const appEvents = {
   'openWith:paths': channel<(paths: OpenedPath[]) => void>(),
   'orchestration:dispatched': channel<(options: { threadId: string; count: number }) => void>(),
   'project:deletionProgress': channel<(progress: ProjectDeletionProgress) => void>(),
-  'projectActions:changed': channel<(projectId: string, actions: unknown[]) => void>(),
+  'projectActions:changed': channel<(projectId: string, actions: ProjectAction[]) => void>(),
   /** Of trees that pages have listed. */
   'projectFiles:changed': channel<(change: ProjectFilesChange) => void>(),
   'projectFiles:ideProgress': channel<(options: { serverId: string; name: string; root: unknown; token: string; kind: unknown; title?: string; message?: string; percentage?: number }) => void>(),
@@ -89,8 +92,8 @@ export const appEvents = {
   'screenshot:captured': channel(),
   'search:progress': channel(),
   'speech:event': channel(),
-  'tdlCleanup:progress': channel<(progress: unknown) => void>(),
-  'tdlCleanup:stateChanged': channel(),
+  'tdlCleanup:progress': channel<(progress: TdlCleanupProgress) => void>(),
+  'tdlCleanup:stateChanged': channel<(state: TdlCleanupState) => void>(),
   'thread:updated': channel<(thread: Thread) => void>(),
   'thread:deleted': channel<(options: { projectId: string; id: string }) => void>(),
   'thread:operationError': channel<(options: { message: string; projectId: string; threadId: string }) => void>(),

@@ -1,11 +1,13 @@
+import type { ProductAccountSignIn, ProductAccountStatus } from '../types/product-account.ts';
+import type { LocalUsage, UsageRange, UsageStore } from '../types/usage-report.ts';
 import { channel } from './channel.ts';
 
 export const invokeAccountContract = {
-  'reroruvAccount:status': channel<() => unknown>(),
-  'reroruvAccount:signIn': channel<(options: { apiBase: string; email: string; password: string; name?: string }) => unknown>(),
-  'reroruvAccount:signOut': channel<() => unknown>(),
-  'account:getLocalUsage': channel<(options: { startAt: number; endAt: number }) => unknown>(),
-  'account:clearLocalUsage': channel<(options: { store: 'all' | 'agentResponses' | 'utilities'; range: unknown }) => { agentResponses: number; utilities: number }>(),
+  'reroruvAccount:status': channel<() => ProductAccountStatus>(),
+  'reroruvAccount:signIn': channel<(options: ProductAccountSignIn) => ProductAccountStatus>(),
+  'reroruvAccount:signOut': channel<() => ProductAccountStatus>(),
+  'account:getLocalUsage': channel<(range: UsageRange) => LocalUsage>(),
+  'account:clearLocalUsage': channel<(options: { store: UsageStore; range: UsageRange }) => { agentResponses: number; utilities: number }>(),
   'memory:getLayers': channel(),
   'memory:getRaw': channel(),
   'memory:saveRaw': channel(),

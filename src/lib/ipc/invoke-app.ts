@@ -1,4 +1,9 @@
 import type { AgentModelSelection, AgentRole, AppConfig } from '../types/app-config.ts';
+import type { ArchivedItem, ArchiveKind, ArchiveTab } from '../types/archive.ts';
+import type { Heartbeat, HeartbeatInput, HeartbeatPatch } from '../types/heartbeat.ts';
+import type { ProjectAction, ProjectActionInput } from '../types/project-action.ts';
+import type { DatabaseCompaction, StorageAreaId, StorageClearance, StorageUsage } from '../types/storage-area.ts';
+import type { TdlCleanupExclusion, TdlCleanupState } from '../types/tdl-cleanup.ts';
 import { channel } from './channel.ts';
 
 export const invokeAppContract = {
@@ -10,31 +15,33 @@ export const invokeAppContract = {
   'app:confirmClose': channel<(forced?: boolean) => void>(),
   'app:parkWindow': channel<() => void>(),
   'app:declineClose': channel<() => void>(),
-  'app:awaitFeatures': channel<() => unknown>(),
-  'archive:list': channel<(tab: 'projects' | 'threads' | 'chats' | 'assistants', offset?: number) => unknown>(),
-  'archive:set': channel<(kind: 'project' | 'thread' | 'assistant', id: string, archived: boolean) => void>(),
+  'app:awaitFeatures': channel<() => void>(),
+  'archive:list': channel<(tab: ArchiveTab, offset?: number) => ArchivedItem[]>(),
+  'archive:set': channel<(kind: ArchiveKind, id: string, archived: boolean) => void>(),
   'config:get': channel<() => AppConfig>(),
   'config:update': channel<(patch: Partial<AppConfig>) => AppConfig>(),
   'config:syncAgentRole': channel<(role: AgentRole, selection: AgentModelSelection) => AppConfig>(),
-  'heartbeat:toggle': channel<(id: string, enabled: boolean) => unknown>(),
-  'heartbeat:list': channel<() => unknown>(),
-  'heartbeat:create': channel(),
-  'heartbeat:update': channel<(id: string, patch: unknown) => unknown>(),
+  'heartbeat:toggle': channel<(id: string, enabled: boolean) => Heartbeat>(),
+  'heartbeat:list': channel<() => Heartbeat[]>(),
+  'heartbeat:create': channel<(heartbeat: HeartbeatInput) => Heartbeat>(),
+  'heartbeat:update': channel<(id: string, patch: HeartbeatPatch) => Heartbeat>(),
   'heartbeat:delete': channel<(id: string) => void>(),
-  'projectActions:save': channel<(projectId: string, actionId: string | undefined, value: unknown, insertAfterId?: string) => unknown>(),
+  'projectActions:save': channel<(projectId: string, actionId: string | undefined, value: ProjectActionInput, insertAfterId?: string) => ProjectAction>(),
   'projectActions:delete': channel<(projectId: string, actionId: string) => boolean>(),
-  'projectActions:reorder': channel<(projectId: string, orderedIds: string[]) => unknown>(),
-  'projectActions:markRun': channel<(projectId: string, actionId: string) => unknown>(),
-  'projectActions:list': channel<(projectId: string) => unknown>(),
+  'projectActions:reorder': channel<(projectId: string, orderedIds: string[]) => ProjectAction[]>(),
+  'projectActions:markRun': channel<(projectId: string, actionId: string) => ProjectAction | null>(),
+  'projectActions:list': channel<(projectId: string) => ProjectAction[]>(),
   'renderer:log': channel<(options: { source: unknown; level: string; message: string; stack?: string }) => void>(),
-  'storageManager:usage': channel<(force?: boolean) => unknown>(),
-  'storageManager:clear': channel<(area: unknown) => { target: unknown; freedBytes: number; removedFiles: number }>(),
-  'storageManager:vacuum': channel<() => { ok: boolean; freedBytes: number; error?: string }>(),
-  'storageManager:reveal': channel(),
-  'tdlCleanup:state': channel<() => unknown>(),
+  'storageManager:usage': channel<(force?: boolean) => StorageUsage>(),
+  'storageManager:clear': channel<(area: StorageAreaId) => StorageClearance>(),
+  'storageManager:vacuum': channel<() => DatabaseCompaction>(),
+  'storageManager:reveal': channel<(area: StorageAreaId | 'root') => boolean>(),
+  'tdlCleanup:state': channel<() => TdlCleanupState>(),
   'tdlCleanup:run': channel<() => { runId: string; started: boolean }>(),
   'tdlCleanup:cancel': channel<(runId: string) => void>(),
-  'tdlCleanup:toggleExclusion': channel<(options: { projectId: string; scopeBucketId: string; threadId?: string; path: string }) => { excluded: boolean; exclusions: unknown[] }>(),
+  'tdlCleanup:toggleExclusion': channel<(
+    path: { projectId: string; scopeBucketId: string; threadId?: string; path: string },
+  ) => { excluded: boolean; exclusions: TdlCleanupExclusion[] }>(),
   'terminal:wasm': channel<() => Uint8Array>(),
   'workerNames:saveCustom': channel<(names: string[]) => void>(),
   'workerNames:list': channel<() => string[]>(),

@@ -3,6 +3,7 @@ import type { CheckpointFileDiff, TurnCheckpointSummary } from '../types/checkpo
 import type { TaskManagerSnapshot } from '../types/task-manager.ts';
 import type { CreateThreadInput, Thread, ThreadContextUsage, ThreadSettings, ThreadStatus, ThreadUpdateInput } from '../types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../types/thread-search.ts';
+import type { EfficiencyKpis, HarnessUsage } from '../types/usage-report.ts';
 import { channel } from './channel.ts';
 
 export const invokeThreadContract = {
@@ -79,8 +80,8 @@ export const invokeThreadContract = {
   'thread:setPinned': channel<(projectId: string, threadId: string, pinned: boolean) => Thread>(),
   'thread:setBookmarked': channel<(projectId: string, threadId: string, bookmarked: boolean) => Thread>(),
   'thread:setContextUsage': channel<(projectId: string, threadId: string, usage: ThreadContextUsage) => boolean>(),
-  'thread:harnessUsage': channel<(projectId: string, threadId: string) => unknown>(),
-  'thread:efficiencyKpis': channel<(projectId: string, threadId: string) => unknown>(),
+  'thread:harnessUsage': channel<(projectId: string, threadId: string) => HarnessUsage[]>(),
+  'thread:efficiencyKpis': channel<(projectId: string, threadId: string) => EfficiencyKpis>(),
   'thread:setStatus': channel<(projectId: string, threadId: string, status: ThreadStatus) => Thread>(),
   'thread:update': channel<(projectId: string, threadId: string, update: ThreadUpdateInput) => Thread>(),
   'thread:moveScope': channel<(projectId: string, threadId: string, scopeBucketId: string) => { ok: true; thread: Thread } | { ok: false; refusal: string }>(),
