@@ -39,6 +39,7 @@ try {
     if (inRepository) {
       execFileSync('git', ['init', '-q'], { cwd: project });
       execFileSync('git', ['add', '-A'], { cwd: project });
+      execFileSync('git', ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.invalid', 'commit', '-q', '-m', 'All'], { cwd: project });
     }
     console.log(`\n${files} files in a ${inRepository ? 'repository' : 'plain folder'}`);
     const id = inRepository ? 'r' : 'f';

@@ -47,6 +47,8 @@ export interface ChangeTrackingOptions {
   limits?: Partial<CheckpointLimits>;
   excludedDirectoryNames?: readonly string[];
   pool?: Pick<FileScanPool, 'statuses'>;
+  /** What an earlier run knew. */
+  known?: KnownFiles | undefined;
 }
 
 export interface SnapshotOptions {
@@ -56,12 +58,24 @@ export interface SnapshotOptions {
   since?: CheckpointSnapshot;
 }
 
-interface KnownFile {
-  file: CheckpointFile;
-  /** The numbers of its status, as `readStatuses` gives them. */
-  status: Float64Array;
-  /** Changed so shortly before it was read that a later change may show the same times. */
-  uncertain: boolean;
+/** What the last capture of a project read: files with the same status as then are not read again. */
+export interface KnownFiles {
+  root: string;
+  /** Of the blobs, while all of the contents were stored. */
+  revision: string | undefined;
+  paths: readonly string[];
+  /** As `readStatuses` gives them. */
+  statuses: Float64Array;
+  /** The file at each path, when there is one and its content is stored. */
+  known: (CheckpointFile | undefined)[];
+}
+
+interface Captured extends Omit<KnownFiles, 'revision'> {
+  /** Absent when only an earlier run of the app captured the project. */
+  files?: Record<string, CheckpointFile>;
+  skipped: string[];
+  unavailable: string[];
+  folders: string[];
 }
 
 /** The statuses of a project's files at one moment. */
@@ -74,7 +88,7 @@ export interface FileScan {
 
 const SNAPSHOT_CONCURRENCY = 32;
 const FINGERPRINT_REUSE_MS = 500;
-/** The coarsest clock of common file systems that time is stamped with. */
+/** A file that changed so shortly before it was read may change again and show the same times. */
 const CLOCK_STEP_MS = 20;
 
 /** Whether a path lies in, or is, something that is never captured. */
@@ -85,41 +99,56 @@ export class ChangeTrackingService {
   readonly #blobs: CheckpointBlobStore;
   readonly #limits: CheckpointLimits;
   readonly #excludedNames: ReadonlySet<string>;
+  readonly #isExcluded: (path: string) => boolean;
   readonly #readStatuses: (root: string, paths: readonly string[]) => Float64Array | Promise<Float64Array>;
   readonly #repositories = new ProjectRepositories();
   readonly #runningScans = new Map<string, Promise<FileScan>>();
   readonly #recentScans = new Map<string, FileScan>();
-  /** The files of the last snapshot whose content is stored. */
-  #known = new Map<string, KnownFile>();
-  #knownRoot: string | undefined;
+  #last: Captured | undefined;
   #revision: string | undefined;
 
-  constructor(blobs: CheckpointBlobStore, { limits, excludedDirectoryNames = [], pool }: ChangeTrackingOptions = {}) {
+  constructor(blobs: CheckpointBlobStore, { limits, excludedDirectoryNames = [], pool, known }: ChangeTrackingOptions = {}) {
     this.#blobs = blobs;
     this.#limits = { ...DEFAULT_LIMITS, ...limits };
     if (Object.values(this.#limits).some(limit => !Number.isSafeInteger(limit) || limit < 1)) {
       throw new CheckpointLimitError('Checkpoint limits must be positive safe integers');
     }
     this.#excludedNames = new Set([...EXCLUDED_DIRECTORY_NAMES, ...excludedDirectoryNames]);
+    this.#isExcluded = excludedTest(this.#excludedNames);
+    if (known) {
+      this.#revision = known.revision;
+      this.#last = { ...known, skipped: [], unavailable: [], folders: [] };
+    }
     this.#readStatuses = (root, paths) => pool?.statuses(root, paths) ?? readStatuses(root, paths);
   }
 
   async snapshot(projectPath: string, { includeGitMetadata = false, since }: SnapshotOptions = {}): Promise<CheckpointSnapshot> {
     const projectRoot = await resolveProjectRoot(projectPath);
     await this.#forgetWhatMayBeGone(projectRoot);
-    const [git, listing] = await Promise.all([
+    const expected = this.#last?.paths;
+    const [git, listing, early] = await Promise.all([
       includeGitMetadata ? this.#repositories.metadataOf(projectRoot) : undefined,
-      this.#list(projectRoot, includeGitMetadata, !since),
+      this.#list(projectRoot, includeGitMetadata),
+      // While git works: most files are still there.
+      expected && this.#readStatuses(projectRoot, expected),
     ]);
-    const captured = await this.#capture(projectRoot, since ? withEarlierPaths(listing.paths, since) : listing.paths);
-    const uncovered = [...listing.uncovered, ...captured.folders];
+    // Nobody could tell later whether a file that is ignored now had existed.
+    const { paths } = since || !git || git.ignored ? listing : await this.#list(projectRoot, false);
+    const isCovered = !since || (since.files === this.#last?.files && paths === this.#last.paths);
+    const all = isCovered ? paths : withEarlierPaths(paths, since);
+    const captured = await this.#capture(projectRoot, all, await this.#completeStatuses(projectRoot, all, expected, early));
+    const uncovered = [...listing.uncovered, ...git?.ignored?.filter(path => !this.#isExcluded(path)) ?? [], ...captured.folders];
     return {
       id: crypto.randomUUID(), projectRoot, createdAt: Date.now(), files: captured.files,
       ...(captured.skipped.length > 0 && { skippedFiles: captured.skipped.toSorted(comparePaths) }),
       ...(captured.unavailable.length > 0 && { unavailableFiles: captured.unavailable.toSorted(comparePaths) }),
       ...(uncovered.length > 0 && { uncoveredPaths: uncovered }),
-      ...(git && { git }),
+      ...(git && { git: git.state }),
     };
+  }
+
+  knownFiles(): KnownFiles | undefined {
+    return this.#last && { ...this.#last, revision: this.#revision };
   }
 
   /** Whether blobs may have been deleted since the last snapshot. */
@@ -235,62 +264,87 @@ export class ChangeTrackingService {
   async #forgetWhatMayBeGone(projectRoot: string): Promise<void> {
     const revision = await this.#blobs.revision?.();
     const pruned = revision !== undefined && this.#revision !== undefined && revision !== this.#revision;
-    if (pruned || projectRoot !== this.#knownRoot) this.#known.clear();
+    if (pruned || projectRoot !== this.#last?.root) this.#last = undefined;
     this.#revision = revision;
-    this.#knownRoot = projectRoot;
   }
 
   /** Git's list of a working tree, or every file when there is none or git fails. */
-  async #list(projectRoot: string, useGit: boolean, withUncovered: boolean): Promise<ProjectListing> {
-    const excludedNames = this.#excludedNames;
+  async #list(projectRoot: string, useGit: boolean): Promise<ProjectListing> {
     // As many bytes for each file as the usual bound leaves for the usual number of files.
     const maxBytes = Math.max(1, Math.ceil(this.#limits.maxFiles / DEFAULT_LIMITS.maxFiles)) * GIT_OUTPUT_BYTES;
-    const listing = useGit ? await this.#repositories.listFiles(projectRoot, { excludedNames, maxBytes, withUncovered }).catch(() => undefined) : undefined;
-    return listing ?? walkProject(projectRoot, excludedNames);
+    const listing = useGit ? await this.#repositories.listFiles(projectRoot, { isExcluded: this.#isExcluded, maxBytes }).catch(() => undefined) : undefined;
+    const { paths, uncovered } = listing ?? await walkProject(projectRoot, this.#excludedNames);
+    // The same list again saves comparing it path by path.
+    const last = this.#last?.paths;
+    return { uncovered, paths: last && last.length === paths.length && paths.every((path, index) => path === last[index]) ? last : paths };
   }
 
-  async #capture(root: string, paths: readonly string[]) {
-    const statuses = await this.#readStatuses(root, paths);
+  /** Takes over what was read of an expected list, and reads the rest. */
+  async #completeStatuses(root: string, paths: readonly string[], expected?: readonly string[], early?: Float64Array): Promise<Float64Array> {
+    if (!expected || !early) return this.#readStatuses(root, paths);
+    if (paths === expected) return early;
+    const places = new Map(expected.map((path, index) => [path, index]));
+    const others = paths.filter(path => !places.has(path));
+    const late = await this.#readStatuses(root, others);
+    const statuses = new Float64Array(paths.length * STATUS_FIELDS);
+    let next = 0;
+    for (const [index, path] of paths.entries()) {
+      const place = places.get(path);
+      const from = place === undefined ? next++ : place;
+      const source = place === undefined ? late : early;
+      for (let field = 0; field < STATUS_FIELDS; field += 1) statuses[index * STATUS_FIELDS + field] = source[from * STATUS_FIELDS + field] ?? 0;
+    }
+    return statuses;
+  }
+
+  async #capture(root: string, paths: readonly string[], statuses: Float64Array): Promise<Required<Captured>> {
+    const last = this.#last;
     const { maxFiles, maxFileBytes, maxTotalBytes } = this.#limits;
-    const files: Record<string, CheckpointFile> = Object.create(null);
+    const places = last && last.paths !== paths ? new Map(last.paths.map((path, index) => [path, index])) : undefined;
+    const known: Captured['known'] = Array.from({ length: paths.length });
     const skipped: string[] = [];
-    const unavailable: string[] = [];
     const folders: string[] = [];
-    const unread: { path: string; status: Float64Array }[] = [];
+    const unread: number[] = [];
     const slices = new WorkSlices();
     let count = 0;
     let bytes = 0;
-    for (const [index, path] of paths.entries()) {
+    for (let index = 0; index < paths.length; index += 1) {
       if (index % 1000 === 0 && slices.isOver()) await slices.pause();
-      const at = index * STATUS_FIELDS;
-      const kind = statuses[at];
+      const path = paths[index] ?? '';
+      const kind = statuses[index * STATUS_FIELDS];
+      const size = statuses[index * STATUS_FIELDS + 3] ?? 0;
       if (kind === FOLDER) folders.push(path.endsWith('/') ? path : `${path}/`);
-      const size = statuses[at + 3] ?? 0;
       if (kind === CLOSED || (kind === FILE && size > maxFileBytes)) skipped.push(path);
       if (kind !== FILE || size > maxFileBytes) continue;
       count += 1;
       bytes += size;
       if (count > maxFiles) throw new CheckpointLimitError(`Checkpoint file limit exceeded: maximum ${maxFiles} files`);
       if (bytes > maxTotalBytes) throw new CheckpointLimitError(`Checkpoint total size limit exceeded: ${bytes} bytes (maximum ${maxTotalBytes})`);
-      const known = this.#known.get(path);
-      if (known && !known.uncertain && isSame(known.status, statuses, at)) files[path] = known.file;
-      else unread.push({ path, status: statuses.slice(at, at + STATUS_FIELDS) });
+      const earlier = places ? places.get(path) ?? -1 : index;
+      if (last?.known[earlier] && hasSameStatus(last.statuses, earlier, statuses, index)) known[index] = last.known[earlier];
+      else unread.push(index);
     }
+    if (last?.files && !places && unread.length === 0 && last.unavailable.length === 0) return { ...last, files: last.files };
 
     const readAt = Date.now();
-    const captures = await this.#read(root, unread.map(({ path }) => path));
-    for (const [index, { path, status }] of unread.entries()) {
-      const capture = captures[index] ?? 'absent';
-      this.#known.delete(path);
+    const captures = await this.#read(root, unread.map(index => paths[index] ?? ''));
+    const files: Record<string, CheckpointFile> = Object.create(null);
+    for (const file of known) if (file) files[file.path] = file;
+    const unavailable: string[] = [];
+    for (const [at, index] of unread.entries()) {
+      const path = paths[index] ?? '';
+      const capture = captures[at] ?? 'absent';
       if (capture === 'skipped') skipped.push(path);
       if (typeof capture === 'string') continue;
       const { stored, hash, size, binary } = capture;
       const file = { path, hash, size, binary };
       files[path] = file;
-      if (stored) this.#known.set(path, { file, status, uncertain: readAt - Math.max(status[4] ?? 0, status[5] ?? 0) < CLOCK_STEP_MS });
-      else unavailable.push(path);
+      if (!stored) unavailable.push(path);
+      else if (readAt - Math.max(statuses[index * STATUS_FIELDS + 4] ?? 0, statuses[index * STATUS_FIELDS + 5] ?? 0) > CLOCK_STEP_MS) known[index] = file;
     }
-    return { files, skipped, unavailable, folders };
+    const captured = { root, paths, statuses, known, files, skipped, unavailable, folders };
+    this.#last = captured;
+    return captured;
   }
 
   async #read(root: string, paths: readonly string[]): Promise<Capture[]> {
@@ -307,8 +361,9 @@ export class ChangeTrackingService {
 
   async #scan(projectPath: string): Promise<FileScan> {
     const projectRoot = await resolveProjectRoot(projectPath);
-    const { paths } = await this.#list(projectRoot, true, false);
-    const statuses = await this.#readStatuses(projectRoot, paths);
+    const expected = this.#last?.root === projectRoot ? this.#last.paths : undefined;
+    const [{ paths }, early] = await Promise.all([this.#list(projectRoot, true), expected && this.#readStatuses(projectRoot, expected)]);
+    const statuses = await this.#completeStatuses(projectRoot, paths, expected, early);
     const scan = { projectRoot, capturedAt: Date.now(), paths, statuses };
     for (const [path, { capturedAt }] of this.#recentScans) if (scan.capturedAt - capturedAt > FINGERPRINT_REUSE_MS) this.#recentScans.delete(path);
     this.#recentScans.set(projectPath, scan);
@@ -323,8 +378,10 @@ function withEarlierPaths(paths: readonly string[], { files, skippedFiles = [] }
   return others.length === 0 ? paths : [...paths, ...others];
 }
 
-function isSame(status: Float64Array, statuses: Float64Array, at: number): boolean {
-  for (let field = 0; field < STATUS_FIELDS; field += 1) if (status[field] !== statuses[at + field]) return false;
+function hasSameStatus(before: Float64Array, earlier: number, after: Float64Array, later: number): boolean {
+  for (let field = 0; field < STATUS_FIELDS; field += 1) {
+    if (before[earlier * STATUS_FIELDS + field] !== after[later * STATUS_FIELDS + field]) return false;
+  }
   return true;
 }
 

@@ -5,7 +5,8 @@ import type { Capture } from './file-capture.ts';
 import { readStatuses, STATUS_FIELDS } from './file-status.ts';
 
 export type FileScanRequest =
-  | { kind: 'statuses'; root: string; paths: string }
+  /** The paths come along only with the first request for their list. */
+  | { kind: 'statuses'; root: string; list: number; paths?: string; into: Float64Array }
   /** Contents go into the folder of blobs. */
   | { kind: 'capture'; root: string; paths: string; maxBytes: number; blobs: string };
 
@@ -22,15 +23,22 @@ export class FileScanPool {
     entryUrl('./git/file-scan-worker.ts'), { name: 'File scan', deadlineMs: DEADLINE_MS, idleMs: IDLE_MS, maxQueued: 100_000, heapMb: 512 },
   ));
 
+  readonly #lists = new WeakMap<readonly string[], number>();
+  #lastList = 0;
+
   async statuses(root: string, paths: readonly string[]): Promise<Float64Array> {
     if (paths.length <= FEW_FILES) return readStatuses(root, paths);
     const share = Math.ceil(paths.length / THREADS);
-    const parts = await Promise.all(this.#lanes.map((lane, index) => (
-      // The worker answers each kind of request with its own kind of value.
-      lane.run({ kind: 'statuses', root, paths: paths.slice(index * share, (index + 1) * share).join('\0') }) as Promise<Float64Array>
-    )));
-    const statuses = new Float64Array(paths.length * STATUS_FIELDS);
-    for (const [index, part] of parts.entries()) statuses.set(part, index * share * STATUS_FIELDS);
+    const list = this.#lists.get(paths) ?? (this.#lastList += 1);
+    this.#lists.set(paths, list);
+    // Every thread writes its share into the same memory.
+    const statuses = new Float64Array(new SharedArrayBuffer(paths.length * STATUS_FIELDS * Float64Array.BYTES_PER_ELEMENT));
+    await Promise.all(this.#lanes.map(async (lane, index) => {
+      const [from, to] = [index * share, Math.min((index + 1) * share, paths.length)];
+      const request = { kind: 'statuses', root, list, into: statuses.subarray(from * STATUS_FIELDS, to * STATUS_FIELDS) } as const;
+      const isKnown = await lane.run(request);
+      if (isKnown !== true) await lane.run({ ...request, paths: paths.slice(from, to).join('\0') });
+    }));
     return statuses;
   }
 

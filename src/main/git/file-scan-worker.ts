@@ -4,15 +4,27 @@ import { captureFiles } from './file-capture.ts';
 import type { FileScanRequest } from './file-scan-pool.ts';
 import { readStatuses } from './file-status.ts';
 
+/** The lists that were looked at last: a project's is most often the same again. */
+const lists = new Map<number, readonly string[]>();
+const MAX_LISTS = 4;
+
+function listOf({ list, paths }: { list: number; paths?: string }): readonly string[] | undefined {
+  const known = paths === undefined ? lists.get(list) : paths.split('\0');
+  lists.delete(list);
+  if (known) lists.set(list, known);
+  for (const oldest of lists.keys().take(lists.size - Math.min(lists.size, MAX_LISTS))) lists.delete(oldest);
+  return known;
+}
+
 parentPort?.on('message', (request: FileScanRequest) => {
   const { kind, root } = request;
-  const paths = request.paths === '' ? [] : request.paths.split('\0');
   try {
     if (kind === 'statuses') {
-      const value = readStatuses(root, paths);
-      parentPort?.postMessage({ value }, [value.buffer]);
+      const paths = listOf(request);
+      if (paths) readStatuses(root, paths, request.into);
+      parentPort?.postMessage({ value: paths !== undefined });
     } else {
-      parentPort?.postMessage({ value: captureFiles(root, paths, request.maxBytes, (hash, content) => keepBlob(request.blobs, hash, content)) });
+      parentPort?.postMessage({ value: captureFiles(root, request.paths.split('\0'), request.maxBytes, (hash, content) => keepBlob(request.blobs, hash, content)) });
     }
   } catch (error) {
     parentPort?.postMessage({ error: error instanceof Error ? error.message : String(error) });

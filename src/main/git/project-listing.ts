@@ -17,6 +17,9 @@ export interface ProjectListing {
 
 const REPOSITORY_ROOT_TTL_MS = 60_000;
 export const GIT_OUTPUT_BYTES = 1024 * 1024;
+const STATUS_BYTES = 64 * GIT_OUTPUT_BYTES;
+/** A record holds no longer status. */
+const MAX_STATUS_LINES = 10_000;
 const GIT_TIMEOUT_MS = 600_000;
 /** No caller's thread is held longer than this at a time. */
 const SLICE_MS = 8;
@@ -79,37 +82,54 @@ export class ProjectRepositories {
     return root;
   }
 
-  async metadataOf(projectRoot: string): Promise<CheckpointGitState | undefined> {
+  /** The commit, what differs from it, and what the ignore rules leave out, each by its path in the project. */
+  async metadataOf(projectRoot: string): Promise<{ state: CheckpointGitState; ignored: string[] | undefined } | undefined> {
     const repositoryRoot = await this.rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
-    const [head, porcelainStatus] = await Promise.all([
-      runGit(['-C', projectRoot, 'rev-parse', 'HEAD']).catch(() => ''),
-      runGit(['-C', projectRoot, 'status', '--porcelain=v1']).catch(() => ''),
-    ]);
-    return { repositoryRoot, head: head.trim() || null, porcelainStatus };
+    const status = await runGit(['-C', projectRoot, 'status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching'], STATUS_BYTES)
+      .catch(() => undefined);
+    if (status === undefined) return { state: { repositoryRoot, head: null, porcelainStatus: '' }, ignored: undefined };
+    const items = status.split('\0');
+    const prefix = prefixOf(repositoryRoot, projectRoot);
+    const commit = items.find(item => item.startsWith('# branch.oid '))?.slice('# branch.oid '.length);
+    const lines = items.flatMap(porcelainLine);
+    return {
+      state: { repositoryRoot, head: commit === undefined || commit === '(initial)' ? null : commit, porcelainStatus: lines.length > MAX_STATUS_LINES ? '' : lines.join('') },
+      ignored: items.filter(item => item.startsWith(`! ${prefix}`)).map(item => item.slice(2 + prefix.length)),
+    };
   }
 
   /** The tracked files and the new ones that no ignore rule leaves out; nothing outside a repository. */
-  async listFiles(projectRoot: string, { excludedNames, maxBytes, withUncovered = false }: GitListingOptions): Promise<ProjectListing | undefined> {
+  async listFiles(projectRoot: string, { isExcluded, maxBytes }: GitListingOptions): Promise<ProjectListing | undefined> {
     const repositoryRoot = await this.rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
-    const place = relative(repositoryRoot, projectRoot).split(sep).join('/');
-    if (place === '..' || place.startsWith('../') || place.startsWith('/') || /^[A-Za-z]:/.test(place)) {
-      throw new CheckpointSafetyError('Git repository root does not contain the project root');
-    }
-    const prefix = place === '' ? '' : `${place}/`;
+    const prefix = prefixOf(repositoryRoot, projectRoot);
     // The project's folder may hold pattern characters.
-    const git = (...args: string[]) => runGit(['--literal-pathspecs', '-C', repositoryRoot, ...args, '--', place || '.'], maxBytes);
-    const [text, status] = await Promise.all([
-      git('ls-files', '--cached', '--others', '--exclude-standard', '-z'),
-      withUncovered ? git('status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching') : '',
-    ]);
+    const output = await readGit([
+      '--literal-pathspecs', '-C', repositoryRoot, 'ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', prefix || '.',
+    ], maxBytes);
     const known = this.#lists.get(projectRoot);
-    const paths = known?.text === text ? known.paths : pathsOf(text, prefix, excludedNames);
-    this.#lists.set(projectRoot, { text, paths });
-    const ignored = status.split('\0').filter(item => item.startsWith('!! ')).map(item => item.slice(3));
-    return { paths, uncovered: pathsOf(ignored.join('\0'), prefix, excludedNames) };
+    const paths = known?.output.equals(output) ? known.paths : pathsOf(output.toString('utf8'), prefix, isExcluded);
+    this.#lists.set(projectRoot, { output, paths });
+    return { paths, uncovered: [] };
   }
+}
+
+/** Where the project lies in its repository: empty, or ending in `/`. */
+function prefixOf(repositoryRoot: string, projectRoot: string): string {
+  const place = relative(repositoryRoot, projectRoot).split(sep).join('/');
+  if (place === '..' || place.startsWith('../') || place.startsWith('/') || /^[A-Za-z]:/.test(place)) {
+    throw new CheckpointSafetyError('Git repository root does not contain the project root');
+  }
+  return place === '' ? '' : `${place}/`;
+}
+
+/** An entry of the second version of the status as a line of the first, which is what records hold. */
+function porcelainLine(item: string): string[] {
+  const fields = item.split(' ');
+  if (fields[0] === '?') return [`?? ${item.slice(2)}\n`];
+  const skipped = fields[0] === '1' ? 8 : fields[0] === 'u' ? 10 : 0;
+  return skipped === 0 ? [] : [`${fields[1]?.replaceAll('.', ' ')} ${fields.slice(skipped).join(' ')}\n`];
 }
 
 /** A repository around a project, such as one of the user's settings in the home folder, may ignore it: git can't list it then. */
@@ -118,19 +138,16 @@ async function isIgnoredWhole(projectRoot: string): Promise<boolean> {
 }
 
 export interface GitListingOptions {
-  excludedNames: ReadonlySet<string>;
+  isExcluded: (path: string) => boolean;
   maxBytes: number;
-  /** Also tells what the ignore rules leave out. */
-  withUncovered?: boolean;
 }
 
 interface ParsedList {
-  text: string;
+  output: Buffer;
   paths: readonly string[];
 }
 
-function pathsOf(text: string, prefix: string, excludedNames: ReadonlySet<string>): string[] {
-  const isExcluded = excludedTest(excludedNames);
+function pathsOf(text: string, prefix: string, isExcluded: (path: string) => boolean): string[] {
   const paths: string[] = [];
   for (const item of text.split('\0')) {
     if (item === '') continue;
@@ -149,10 +166,14 @@ export function excludedTest(names: Iterable<string>): (path: string) => boolean
 }
 
 /** Git's standard output. Fails with what git says. */
-export async function runGit(args: readonly string[], maxBytes = GIT_OUTPUT_BYTES): Promise<string> {
+export async function runGit(args: readonly string[], maxBytes?: number): Promise<string> {
+  return (await readGit(args, maxBytes)).toString('utf8');
+}
+
+async function readGit(args: readonly string[], maxBytes = GIT_OUTPUT_BYTES): Promise<Buffer> {
   // The user's own git commands must not wait for ours.
   const env = { ...await buildProcessEnvironmentAsync(), GIT_OPTIONAL_LOCKS: '0' };
   const { end, code, stdout, stderr, error } = await runProgram('git', args, { env, timeoutMs: GIT_TIMEOUT_MS, maxBytes });
-  if (end === 'exit' && code === 0) return stdout.toString('utf8');
+  if (end === 'exit' && code === 0) return stdout;
   throw new Error(stderr.toString('utf8').trim() || (error?.message ?? `git ended with ${code ?? end}`));
 }

@@ -1,9 +1,11 @@
-import { lstat, readdir, unlink } from 'node:fs/promises';
+import { lstatSync, rmSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { generateId } from '../../../lib/ids.ts';
 import type { TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
 import type { Row } from '../../../lib/types/database.ts';
+import { WorkSlices } from '../../git/project-listing.ts';
 import { atomicWrite, isMissing } from '../config-files.ts';
 import { cutToChanges } from './checkpoint-record.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
@@ -111,9 +113,11 @@ export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Pro
     await removeLeftOpenings(store, projectId, startedAt);
     const used = names.length === 0 ? undefined : await referencedHashes(store, projectId);
     if (!used) return 0;
+    const slices = new WorkSlices();
     let deleted = 0;
     for (const name of names) {
-      if (!used.has(name) && await deleteOld(join(folder, name), startedAt)) deleted += 1;
+      if (slices.isOver()) await slices.pause();
+      if (!used.has(name) && deleteOld(join(folder, name), startedAt)) deleted += 1;
     }
     return deleted;
   });
@@ -128,16 +132,11 @@ async function removeLeftOpenings(store: CheckpointStore, projectId: string, sta
 }
 
 /** Leaves what another process has stored or used since: its checkpoint may come any moment. */
-async function deleteOld(path: string, startedAt: number): Promise<boolean> {
-  try {
-    const status = await lstat(path);
-    if (!status.isFile() || status.mtimeMs >= startedAt) return false;
-    await unlink(path);
-    return true;
-  } catch (error) {
-    if (isMissing(error)) return false;
-    throw error;
-  }
+function deleteOld(path: string, startedAt: number): boolean {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status?.isFile() || status.mtimeMs >= startedAt) return false;
+  rmSync(path, { force: true });
+  return true;
 }
 
 /** Nothing unless every record could be read: a blob that is still needed must not go. */

@@ -19,6 +19,8 @@ export const CHECKPOINT_OPERATIONS = {
   getLatestCompleted: async (store: CheckpointStore, projectId: string, threadId: string) => cutIfFound(await store.getLatestCompleted(projectId, threadId)),
   list: async (store: CheckpointStore, projectId: string, threadId: string) => (await store.list(projectId, threadId)).map(record => cutToChanges(record)),
   getActive, rebindActiveSource, settleOrphanedThreadCheckpoints, rollback, rollbackPaths, redoPaths, getFileDiff, getLiveFileDiff,
+  /** Before its thread ends. */
+  flush: async (store: CheckpointStore) => store.knownFiles.flush(),
   runningTurnEvidence, changedPathsSince, scanProject, pruneUnusedBlobs, maintainOnLaunch,
 };
 

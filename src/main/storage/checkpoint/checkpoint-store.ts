@@ -10,6 +10,7 @@ import type { Log } from '../../system/logger.ts';
 import { StorageCheckpointBlobStore } from './checkpoint-blob-store.ts';
 import { compactCheckpoint, withoutOpeningFiles } from './checkpoint-record.ts';
 import { assertId, parseCheckpoint } from './checkpoint-summary.ts';
+import { KnownFilesCache } from './known-files.ts';
 import { OpeningFiles } from './opening-files.ts';
 import type { SentScan } from './scan-history.ts';
 import { SettledTurns } from './settled-turns.ts';
@@ -41,6 +42,7 @@ export const ABANDONED_CHECKPOINT_SCAN_LIMIT = 500;
 export class CheckpointStore {
   readonly settled = new SettledTurns();
   readonly sentScans = new Map<string, SentScan>();
+  readonly knownFiles = new KnownFilesCache();
   readonly openings = new OpeningFiles();
   readonly userRestores = new UserRestores();
   readonly pulse = new TurnPulse((sql, params) => this.writeRow(sql, params));
@@ -58,7 +60,7 @@ export class CheckpointStore {
   tracker(projectId: string): ChangeTrackingService {
     const known = this.#trackers.get(projectId);
     if (known) return known;
-    const tracker = new ChangeTrackingService(this.blobs(projectId), { limits: PROJECT_LIMITS, pool: this.#pool });
+    const tracker = new ChangeTrackingService(this.blobs(projectId), { limits: PROJECT_LIMITS, pool: this.#pool, known: this.knownFiles.load(projectId) });
     this.#trackers.set(projectId, tracker);
     return tracker;
   }

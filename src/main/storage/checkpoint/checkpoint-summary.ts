@@ -26,13 +26,18 @@ export function diffCheckpointFiles(before: CheckpointSnapshot, after: Checkpoin
   const tooLargeBefore = new Set(before.skippedFiles);
   const tooLargeAfter = new Set(after.skippedFiles);
   const changes: CheckpointChange[] = [];
-  for (const [path, file] of Object.entries(before.files)) {
+  if (before.files === after.files) return [];
+  for (const path in before.files) {
+    const file = fileAt(before, path);
     const now = fileAt(after, path);
+    // Most files of a large project are the very same.
+    if (!file || now === file) continue;
     if (!now) changes.push({ path, kind: tooLargeAfter.has(path) ? 'modified' : 'deleted', before: file });
     else if (now.hash !== file.hash) changes.push({ path, kind: 'modified', before: file, after: now });
   }
-  for (const [path, file] of Object.entries(after.files)) {
-    if (!fileAt(before, path) && !existed(path)) changes.push({ path, kind: tooLargeBefore.has(path) ? 'modified' : 'created', after: file });
+  for (const path in after.files) {
+    const file = fileAt(after, path);
+    if (file && !fileAt(before, path) && !existed(path)) changes.push({ path, kind: tooLargeBefore.has(path) ? 'modified' : 'created', after: file });
   }
   return changes.toSorted((left, right) => comparePaths(left.path, right.path));
 }

@@ -29,8 +29,12 @@ export class CheckpointThread {
 
   /** Waits for what is still being done. */
   async dispose(): Promise<void> {
+    if (!this.#worker) return;
     await Promise.allSettled(this.#waiting.values().map(({ promise }) => promise));
-    await this.#worker?.terminate();
+    await this.run({ operation: 'flush', args: [] }).catch(() => undefined);
+    const worker = this.#worker;
+    this.#worker = undefined;
+    await worker.terminate();
   }
 
   #start(): Worker {

@@ -54,6 +54,7 @@ export function completeTurn(store: CheckpointStore, request: CompleteTurnReques
   return store.withBlobLock(projectId, async () => {
     const running = await store.require(projectId, threadId, turnId);
     const record = await store.saveCaptured(projectId, () => finish(store, running, request), ended => store.saveEnded(ended));
+    store.knownFiles.saveSoon(projectId, () => store.tracker(projectId).knownFiles());
     if ((await store.activeTurnThreadIds(projectId)).size === 0) store.userRestores.forget(record.before.projectRoot);
     return record;
   });
