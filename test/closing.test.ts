@@ -68,8 +68,11 @@ test('closing the window quits at once when nothing is at work, and asks when an
 
 test('a system that ends the app, and does so twice, cuts off nothing that it saves', async () => {
   using home = new TestHome();
-  await using app = await startWithProject(home);
+  // As if it had been started by an agent of another instance.
+  await using app = await startWithProject(home, { RERORUV_OWNED: 'i-1-00000000' });
   await keepAgentBusy(app.page);
+  const children = home.processes().filter((pid) => pid !== app.process.pid);
+  expect(children.filter((pid) => readFileSync(`/proc/${pid}/environ`, 'utf8').includes('i-1-00000000'))).toEqual([]);
   await app.page.getByRole('textbox', { name: 'Message' }).fill('And the taxes');
   app.process.kill('SIGTERM');
   app.process.kill('SIGTERM');

@@ -1,4 +1,8 @@
 import { Logger } from '../system/logger.ts';
+import { dropInheritedOwnership } from '../system/process-ownership.ts';
+
+// Started from a terminal of another instance, this one is not its child.
+dropInheritedOwnership();
 
 /** The first code of the process. Whatever fails behind it, the person reads why. */
 try {
