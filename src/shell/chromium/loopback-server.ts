@@ -53,6 +53,15 @@ export class LoopbackServer {
     return `http://127.0.0.1:${this.port}/${this.#seal(path)}/${path}`;
   }
 
+  /**
+   * Where the handler sends a player on to. The browser has to hear it at once: a second redirect it would follow only to an
+   * encrypted address.
+   */
+  async playerAddress(url: string): Promise<string> {
+    const answer = await this.#handler(new Request(url, { method: 'HEAD' }));
+    return answer.headers.get('location') ?? this.fileAddress(url);
+  }
+
   /** Loaded for the first large message only: the program starts faster without it. */
   #socketServer(): Promise<WebSocketServer> {
     this.#sockets ??= import('ws').then(ws => new ws.WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE }));

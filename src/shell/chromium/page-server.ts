@@ -51,7 +51,8 @@ export class PageServer {
     }
     const file = toAppFileAddress(url);
     if (file) {
-      await fulfil(root, requestId, 307, { location: this.#loopback.fileAddress(file), 'access-control-allow-origin': '*' });
+      const location = resourceType === 'Media' ? await this.#loopback.playerAddress(file) : this.#loopback.fileAddress(file);
+      await fulfil(root, requestId, 307, { location, 'access-control-allow-origin': '*' });
     } else if (this.#addresses.isPage(url)) {
       await this.#sendFile(root, requestId, url, page);
     } else {

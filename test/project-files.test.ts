@@ -1,0 +1,114 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { toWebAddress, treeFileAddress } from '../src/lib/app-file-address.ts';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import type { ProjectFilesChange } from '../src/lib/types/project-file.ts';
+import { RunningApp, TestHome } from './running-app.ts';
+
+declare const api: PageApi;
+
+const SECONDS = 120;
+const RATE = 44_100;
+
+/** A long sound, most of which a page never needs to load. */
+function makeSound(): Buffer {
+  const length = SECONDS * RATE * 2;
+  const sound = Buffer.alloc(44 + length);
+  sound.write('RIFF', 0);
+  sound.writeUInt32LE(36 + length, 4);
+  sound.write('WAVEfmt ', 8);
+  sound.writeUInt32LE(16, 16);
+  sound.writeUInt16LE(1, 20);
+  sound.writeUInt16LE(1, 22);
+  sound.writeUInt32LE(RATE, 24);
+  sound.writeUInt32LE(RATE * 2, 28);
+  sound.writeUInt16LE(2, 32);
+  sound.writeUInt16LE(16, 34);
+  sound.write('data', 36);
+  sound.writeUInt32LE(length, 40);
+  return sound;
+}
+
+const DOCUMENT = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R>>endobj
+4 0 obj<</Length 27>>stream
+1 0 0 rg 0 0 200 200 re f
+endstream endobj
+trailer<</Root 1 0 R>>`;
+
+test('a page shows, plays and edits the files of a project, and hears when they change', async () => {
+  using home = new TestHome();
+  const folder = home.makeFolder('ledger');
+  mkdirSync(join(folder, 'media'));
+  writeFileSync(join(folder, 'media/long song.wav'), makeSound());
+  writeFileSync(join(folder, 'media/report.pdf'), DOCUMENT);
+  writeFileSync(join(folder, 'media/mark.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><rect width="30" height="20" fill="red"/></svg>');
+  writeFileSync(join(folder, 'ledger.ts'), 'one');
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+
+  await using app = await RunningApp.start(home);
+  const { page } = app;
+  const projectId = await page.evaluate(async (path) => (await api.invoke('project:create', { name: 'Ledger', path })).id, folder);
+  const addressOf = (path: string) => treeFileAddress({ projectId, path });
+
+  // Media with byte ranges: the end is heard long before everything is loaded.
+  const played = await page.evaluate(async (src) => {
+    const sound = new Audio(src);
+    const next = (event: string) => new Promise((resolve, reject) => {
+      sound.addEventListener(event, resolve, { once: true });
+      sound.addEventListener('error', () => reject(new Error(sound.error?.message)), { once: true });
+    });
+    await next('loadedmetadata');
+    const ready = next('canplay');
+    sound.currentTime = sound.duration - 5;
+    await ready;
+    const buffered = Array.from({ length: sound.buffered.length }, (_, index) => sound.buffered.end(index) - sound.buffered.start(index));
+    return { duration: sound.duration, at: sound.currentTime, seconds: buffered.reduce((sum, each) => sum + each, 0) };
+  }, addressOf('media/long song.wav'));
+  expect(played).toMatchObject({ duration: SECONDS, at: SECONDS - 5 });
+  expect(played.seconds).toBeLessThan(SECONDS);
+  const width = await page.evaluate(async (src) => {
+    const picture = new Image();
+    picture.src = src;
+    await picture.decode();
+    return picture.naturalWidth;
+  }, addressOf('media/mark.svg'));
+  expect(width).toBe(30);
+  await page.evaluate((src) => {
+    const frame = document.createElement('iframe');
+    frame.style.cssText = 'position:fixed;inset:0;width:100%;height:100%;z-index:99';
+    frame.src = src;
+    document.body.append(frame);
+    return new Promise((resolve) => { frame.onload = resolve; });
+  }, toWebAddress(addressOf('media/report.pdf')));
+  await new Promise(resolve => setTimeout(resolve, 2000));
+  await app.screenshot('project-document');
+  await page.evaluate(() => document.querySelector('body > iframe')?.remove());
+
+  await page.evaluate(() => {
+    const changes: ProjectFilesChange[] = [];
+    Object.assign(globalThis, { changes });
+    api.on('projectFiles:changed', (change) => { changes.push(change); });
+  });
+  const list = (path: string) => page.evaluate(async ([project = '', directory = '']) => (
+    (await api.invoke('projectFiles:list', project, directory)).map(({ name }) => name)
+  ), [projectId, path]);
+  expect(await list('')).toEqual(expect.arrayContaining(['media', 'ledger.ts']));
+  expect(await page.evaluate((project) => api.invoke('projectFiles:search', project, 'song', 'all'), projectId)).toMatchObject([{ path: 'media/long song.wav' }]);
+  writeFileSync(join(folder, 'media/new.txt'), '');
+  await expect.poll(() => page.evaluate(() => (globalThis as unknown as { changes: ProjectFilesChange[] }).changes))
+    .toContainEqual({ projectId, directories: ['media'] });
+  expect(await list('media')).toContain('new.txt');
+
+  const refusal = await page.evaluate(async (project) => {
+    const file = await api.invoke('projectFiles:read', project, 'ledger.ts');
+    await api.invoke('projectFiles:save', project, 'ledger.ts', 'two', file?.revision ?? '');
+    return api.invoke('projectFiles:save', project, 'ledger.ts', 'three', file?.revision ?? '').then(() => '', (error: Error) => error.message);
+  }, projectId);
+  expect(refusal).toBe('This file changed on disk. Reload it before saving your draft.');
+  expect(readFileSync(join(folder, 'ledger.ts'), 'utf8')).toBe('two');
+});
