@@ -1,0 +1,60 @@
+import type { PricingProvenance, UsageCategories, UsageEvent } from '../../lib/types/usage.ts';
+import type { LedgerRow, UsagePricing } from '../database/usage-ledger-repairs.ts';
+import { isFreeTierId, type ModelPrices } from './model-price.ts';
+import { readPriceSnapshot } from './model-pricing-service.ts';
+
+export interface CatalogCost {
+  costUsd: number;
+  pricingProvenance: PricingProvenance;
+}
+
+type PricedRun = Pick<LedgerRow, 'modelId' | 'providerId' | 'createdAt' | 'tokens'>;
+
+/** A price of nothing is what some harnesses report for a model they have no price of. */
+export function needsCatalogPrice({ costStatus, costUsd }: Pick<LedgerRow, 'costStatus' | 'costUsd'>): boolean {
+  return costStatus === 'unavailable' || (costStatus === 'known' && costUsd === 0);
+}
+
+/** What a run cost at its own time of day; nothing when it used nothing, was free, or has no known price. */
+export function catalogCostForRun(prices: ModelPrices, { modelId, providerId, createdAt, tokens }: PricedRun): CatalogCost | undefined {
+  if (!modelId || isFreeTierId(modelId) || Object.values(tokens).every((count) => !count)) return undefined;
+  const estimate = prices.estimateModelCost(modelId, providerId ?? undefined, estimationUsage(tokens), createdAt);
+  if (!estimate || estimate.costUsd <= 0) return undefined;
+  const { costUsd, entryId, rates, priceVersion, window } = estimate;
+  return {
+    costUsd,
+    pricingProvenance: {
+      source: 'model_catalog', sourceId: entryId, currency: 'USD', capturedAt: createdAt, rates,
+      ...(priceVersion !== null && { priceVersion }), ...(window && { priceWindow: window }),
+    },
+  };
+}
+
+/** The event with the price it came without, when there is one. */
+export function reconcileRecordedCost(prices: ModelPrices, event: UsageEvent): UsageEvent {
+  const cost = needsCatalogPrice(event) ? catalogCostForRun(prices, event) : undefined;
+  return cost ? { ...event, ...cost, costStatus: 'estimated' } : event;
+}
+
+/** For the upgrade of an older database, which happens before the prices are loaded. */
+export function upgradePricing(root: string, prices: ModelPrices): UsagePricing {
+  let version: string | null = null;
+  return {
+    cachedPriceEntries() {
+      const snapshot = readPriceSnapshot(root);
+      version = snapshot?.version ?? null;
+      return snapshot?.entries ?? [];
+    },
+    registerModelPricing: (entries) => prices.register(entries, version),
+    needsCatalogPrice,
+    catalogCostForRun: (row) => catalogCostForRun(prices, row),
+  };
+}
+
+function estimationUsage({ uncachedInput, cachedInput, cacheWrite, output, reasoning }: UsageCategories) {
+  const [fresh, cacheRead, written, answered] = [uncachedInput ?? 0, cachedInput ?? 0, cacheWrite ?? 0, output ?? 0];
+  return {
+    input: fresh + cacheRead, cacheRead, cacheWrite: written, output: answered, reasoning: reasoning ?? 0,
+    total: fresh + cacheRead + written + answered,
+  };
+}
