@@ -1,6 +1,7 @@
 import type { DraftMove } from '../types/draft-move.ts';
 import type { ProjectTextFile } from '../types/project-file.ts';
 import type { SaveCopyRequest, SaveFileRequest } from '../types/save-request.ts';
+import type { TerminalStart, TerminalVariables } from '../types/terminal.ts';
 import { channel } from './channel.ts';
 import type { AttachmentScope } from './page-api.ts';
 
@@ -27,17 +28,20 @@ export const invokeSystemContract = {
   'file:readAsDataUrl': channel<(path: string) => string | null>(),
   'file:readDocumentPreview': channel<(path: string) => string | null>(),
   'file:writeText': channel<(path: string, content: string, revision: string) => ProjectTextFile>(),
+  /** The user's shell in the project, in one of its scopes, or in a folder below. A terminal that lives under the id is answered instead. */
   'pty:create': channel<(
     id: string, projectId: string, threadId: string, cols: number, rows: number, scopeBucketId?: string, directory?: string,
-  ) => { id: string; pid: number }>(),
+  ) => TerminalStart>(),
+  /** A command that the app prepared for a terminal: an install, an update, a sign-in, a clone. Its output waits for `pty:ack`. */
   'pty:createCommand': channel<(
-    id: string, command: string, args: string[], cols: number, rows: number, idleTimeoutMs?: number, environment?: unknown,
-  ) => { id: string; pid: number }>(),
+    id: string, command: string, args: string[], cols: number, rows: number, idleTimeoutMs?: number, environment?: TerminalVariables,
+  ) => TerminalStart>(),
   'pty:createAction': channel<(
-    id: string, projectId: string, threadId: string, script: string, variables: unknown, cols: number, rows: number,
+    id: string, projectId: string, threadId: string, script: string, variables: TerminalVariables, cols: number, rows: number,
     scopeBucketId?: string,
-  ) => { id: string; pid: number }>(),
-  'pty:createVantle': channel<(id: string, vantleId: string, cols: number, rows: number) => { id: string; pid: number }>(),
+  ) => TerminalStart>(),
+  'pty:createVantle': channel<(id: string, vantleId: string, cols: number, rows: number) => TerminalStart>(),
+  /** Answers when the terminal's processes are gone. */
   'pty:destroy': channel<(id: string) => void>(),
   'screenshot:setShortcut': channel(),
   'screenshot:retain': channel(),
