@@ -1,0 +1,193 @@
+import type { Row, SqlValue, Statement, WorkerQueryResult, WorkerReadOptions, WorkerWriteResult } from '../../../lib/types/database.ts';
+import type { MessageTokens, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
+import type { CostCoverage, HarnessModelUsage, HarnessUsage, UsageRange } from '../../../lib/types/usage-report.ts';
+import type { Log } from '../../system/logger.ts';
+import { Logger } from '../../system/logger.ts';
+import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.ts';
+import { purgeRowsViaWorker, type PurgeResult } from './usage-ledger-purge.ts';
+import { accumulateStatements, insertEventStatement } from './usage-ledger-statements.ts';
+
+/** What models answered, and what tools were used for. */
+export const PROFILE_MODEL_FEATURES: readonly UsageEventFeature[] = ['main', 'assignment', 'audit', 'subagent', 'ephemeral', 'title', 'memory', 'search_nudge'];
+export const PROFILE_UTILITY_FEATURES: readonly UsageEventFeature[] = ['web', 'computer_use', 'image_descriptor'];
+/** The turns of the user, which the thread's own meter shows. */
+export const TURN_FEATURES: readonly UsageEventFeature[] = ['main', 'assignment', 'audit'];
+
+/** Well beyond any real answer. */
+const ANALYTICS_MAX_ROWS = 100_000;
+
+export interface UsageDatabase {
+  run(sql: string, ...params: SqlValue[]): void;
+  get<T extends object = Row>(sql: string, ...params: SqlValue[]): T | undefined;
+  all<T extends object = Row>(sql: string, ...params: SqlValue[]): T[];
+  transaction<T>(callback: () => T): T;
+  queryViaWorker<T extends object = Row>(sql: string, params?: SqlValue[], maxRows?: number, options?: WorkerReadOptions): Promise<WorkerQueryResult<T>>;
+  executeViaWorker(sql: string, params?: SqlValue[]): Promise<WorkerWriteResult>;
+  transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult>;
+}
+
+export interface HarnessUsageOptions {
+  /** Gives an event the price that it came without. */
+  reconcileCost?: (event: UsageEvent) => UsageEvent;
+  log?: Log;
+}
+
+/** The lasting record of what every call of a model used and cost. Writing it is never waited for and never fails the work. */
+export class HarnessUsageRepo {
+  readonly #database: UsageDatabase;
+  readonly #reconcileCost: (event: UsageEvent) => UsageEvent;
+  readonly #log: Log;
+  readonly #pending = new Set<Promise<void>>();
+
+  constructor(database: UsageDatabase, { reconcileCost = (event) => event, log = Logger }: HarnessUsageOptions = {}) {
+    this.#database = database;
+    this.#reconcileCost = reconcileCost;
+    this.#log = log;
+  }
+
+  /** An event that is stored already adds nothing. */
+  recordEvent(event: UsageEvent): void {
+    const { sql, params } = insertEventStatement(this.#reconcileCost(event), 'ignore');
+    this.#settle(this.#database.executeViaWorker(sql, params), event, 'Failed to record usage event; dropping telemetry');
+  }
+
+  /** A turn may end several times, and each time its event holds the whole turn. One that the table refuses leaves the earlier one. */
+  recordReplacingEvent(event: UsageEvent): void {
+    this.#settle(this.#database.transactionViaWorker([
+      { sql: 'DELETE FROM usage_events WHERE (parent_turn_id = ? AND feature = ?) OR id = ?', params: [event.parentTurnId, event.feature, event.id] },
+      insertEventStatement(this.#reconcileCost(event), 'fail'),
+    ]), event, 'Failed to replace usage event; dropping telemetry');
+  }
+
+  /** Once everything recorded so far is written, or lost. */
+  async flushPendingWrites(): Promise<void> {
+    await Promise.all(this.#pending);
+  }
+
+  /** Adds the thread's finished messages to its totals. Asking again changes nothing. */
+  async accumulate(threadId: string): Promise<void> {
+    const { ok, error } = await this.#database.transactionViaWorker(accumulateStatements(threadId));
+    if (!ok) this.#log.error("A thread's usage could not be added up:", { threadId, error });
+  }
+
+  costCoverage(threadId?: string): CostCoverage {
+    const coverage = this.#database.get<CostCoverage & object>(`SELECT
+      COALESCE(SUM(cost_usd) FILTER (WHERE cost_status = 'known'), 0) AS knownUsd,
+      COALESCE(SUM(cost_usd) FILTER (WHERE cost_status = 'estimated'), 0) AS estimatedUsd,
+      COUNT(*) FILTER (WHERE cost_status = 'unavailable') AS unavailableEvents, COUNT(*) AS totalEvents
+      FROM usage_events ${threadId === undefined ? '' : 'WHERE thread_id = ?'}`, ...(threadId === undefined ? [] : [threadId]));
+    return { knownUsd: 0, estimatedUsd: 0, unavailableEvents: 0, totalEvents: 0, ...coverage };
+  }
+
+  listByThread(projectId: string, threadId: string): HarnessUsage[] {
+    const models = Map.groupBy(this.modelsFor(threadId), keyOf);
+    return this.#database.all<UsageRow>(`SELECT usage.*, COALESCE(events.priced, 0) AS priced, COALESCE(events.unavailable, 0) AS unavailable
+      FROM harness_usage AS usage LEFT JOIN (
+        SELECT harness_id, COALESCE(provider_id, '') AS provider_id, SUM(cost_status <> 'unavailable') AS priced, SUM(cost_status = 'unavailable') AS unavailable
+        FROM usage_events WHERE thread_id = ? GROUP BY harness_id, COALESCE(provider_id, '')
+      ) AS events ON events.harness_id = usage.harness_id AND events.provider_id = usage.provider_id
+      WHERE usage.project_id = ? AND usage.thread_id = ? ORDER BY usage.last_used_at DESC`, threadId, projectId, threadId)
+      .map(harnessUsageOf).map((usage) => ({ ...usage, models: models.get(keyOf(usage)) ?? [] }));
+  }
+
+  harnessIdsFor(threadId: string): string[] {
+    return this.#database.all<{ id: string }>(
+      'SELECT harness_id AS id FROM harness_usage WHERE thread_id = ? GROUP BY harness_id ORDER BY MAX(last_used_at) DESC', threadId,
+    ).map(({ id }) => id);
+  }
+
+  modelsFor(threadId: string): HarnessModelUsage[] {
+    return this.#database.all<UsageRow>('SELECT * FROM harness_usage_models WHERE thread_id = ? ORDER BY cost_usd DESC, last_used_at DESC', threadId)
+      .map((row) => ({ ...cumulativeUsageOf(row), modelId: row.model_id ?? '' }));
+  }
+
+  listAll(): HarnessUsage[] {
+    return this.#database.all<UsageRow>('SELECT *, 0 AS priced, 0 AS unavailable FROM harness_usage ORDER BY last_used_at DESC').map(harnessUsageOf);
+  }
+
+  /** The totals of threads stay: they would only be made anew from the messages. */
+  clearLedgerRecords(store: 'agentResponses' | 'utilities', { startAt, endAt }: UsageRange): Promise<PurgeResult> {
+    const features = store === 'utilities' ? PROFILE_UTILITY_FEATURES : PROFILE_MODEL_FEATURES;
+    return purgeRowsViaWorker(
+      this.#database, 'usage_events', `created_at >= ? AND created_at < ? AND feature IN (${features.map(() => '?').join(', ')})`, [startAt, endAt, ...features],
+    );
+  }
+
+  /** A read that may take long, beside all other work. Fails rather than look like no usage. */
+  async aggregate<T extends object = Row>(sql: string, params: SqlValue[]): Promise<T[]> {
+    const read = await this.#database.queryViaWorker<T>(sql, params, ANALYTICS_MAX_ROWS, { lane: 'async' });
+    if (!read.ok) throw new Error(`The usage records could not be read: ${read.error ?? 'the database did not answer'}`);
+    return read.rows;
+  }
+
+  deleteByThread(threadId: string): void {
+    this.#database.transaction(() => {
+      for (const table of ['harness_usage', 'harness_usage_messages', 'harness_usage_models']) {
+        this.#database.run(`DELETE FROM ${table} WHERE thread_id = ?`, threadId);
+      }
+    });
+  }
+
+  deleteByProject(projectId: string): void {
+    this.#database.run('DELETE FROM harness_usage WHERE project_id = ?', projectId);
+  }
+
+  #settle(write: Promise<WorkerWriteResult>, event: UsageEvent, failure: string): void {
+    const settled = write.then(async ({ ok, error }) => {
+      if (ok) await this.#reconcileContextCost(event);
+      else this.#log.dev(failure, { feature: event.feature, parentTurnId: event.parentTurnId, error });
+    }).catch((error: unknown) => {
+      this.#log.dev(failure, { feature: event.feature, parentTurnId: event.parentTurnId }, error);
+    }).finally(() => this.#pending.delete(settled));
+    this.#pending.add(settled);
+  }
+
+  /** The meter of the thread shows what its turns have cost. */
+  async #reconcileContextCost({ feature, threadId }: UsageEvent): Promise<void> {
+    if (!TURN_FEATURES.includes(feature)) return;
+    const { ok, error } = await this.#database.executeViaWorker(RECONCILE_THREAD_CONTEXT_USAGE_SQL, [threadId]);
+    if (!ok) this.#log.error('Thread usage reconciliation failed:', error);
+  }
+}
+
+interface UsageRow {
+  project_id: string;
+  thread_id: string;
+  harness_id: string;
+  provider_id: string;
+  model_id: string | null;
+  thinking_level: string | null;
+  message_count: number;
+  cost_usd: number;
+  tokens_in: number;
+  tokens_out: number;
+  tokens_reasoning: number;
+  tokens_cache_read: number;
+  tokens_cache_write: number;
+  tokens_total: number;
+  duration_ms: number;
+  first_used_at: number;
+  last_used_at: number;
+  priced: number;
+  unavailable: number;
+}
+
+const keyOf = ({ harnessId, providerId }: Pick<HarnessUsage, 'harnessId' | 'providerId'>): string => `${harnessId}\n${providerId}`;
+
+function harnessUsageOf(row: UsageRow): HarnessUsage {
+  return {
+    ...cumulativeUsageOf(row), projectId: row.project_id, ...(row.model_id && { modelId: row.model_id }),
+    pricedCostEvents: row.priced, unavailableCostEvents: row.unavailable,
+  };
+}
+
+function cumulativeUsageOf(row: UsageRow): Omit<HarnessModelUsage, 'modelId'> {
+  const tokens: MessageTokens = {
+    input: row.tokens_in, output: row.tokens_out, reasoning: row.tokens_reasoning,
+    cacheRead: row.tokens_cache_read, cacheWrite: row.tokens_cache_write, total: row.tokens_total,
+  };
+  return {
+    threadId: row.thread_id, harnessId: row.harness_id, providerId: row.provider_id, ...(row.thinking_level && { thinkingLevel: row.thinking_level }),
+    messageCount: row.message_count, costUsd: row.cost_usd, tokens, durationMs: row.duration_ms, firstUsedAt: row.first_used_at, lastUsedAt: row.last_used_at,
+  };
+}
