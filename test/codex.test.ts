@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { PermissionRequest } from '../src/lib/types/agent-event.ts';
+import { probeCodexComputerUse } from '../src/main/drivers/codex/codex-computer-use.ts';
 import type { CodexDriver } from '../src/main/drivers/codex-driver/codex-driver.ts';
 import { waitFor } from './running-app.ts';
 import { CodexHome } from './support/codex-home.ts';
@@ -155,6 +156,26 @@ test('a conversation that Codex has lost goes on from what the app kept', async 
   expect(await codex.driver.holdsNativeHistory(home.project, session)).toBe(false);
   expect(await codex.ask(session, 'Which colour?', { historyRecap: 'The user likes blue.' })).toBe('Hello again');
   expect(model.lastRequest.text).toContain('The user likes blue.');
+});
+
+test('computer use is found on the device when the account has none', async () => {
+  const device = join(home.folder, 'device');
+  const [account, install] = [join(device, 'account'), join(device, '.codex')];
+  for (const folder of [account, join(install, 'computer-use')]) mkdirSync(folder, { recursive: true });
+  const server = (enabled: boolean) => `[mcp_servers.computer-use]\ncommand = "./helper"\nargs = ["serve"]\nenabled = ${enabled}\n`;
+  writeFileSync(join(account, 'config.toml'), server(false));
+  writeFileSync(join(install, 'config.toml'), server(true));
+  const probe = () => probeCodexComputerUse({ env: { ...home.environment, HOME: device, CODEX_HOME: account }, cwd: home.project });
+  expect(await probe()).toMatchObject({ available: false, reason: 'Codex\'s computer-use server in the device Codex install points at a helper that is not installed' });
+  const helper = join(install, 'computer-use/helper');
+  writeFileSync(helper, '', { mode: 0o755 });
+  expect(await probe()).toEqual({
+    available: true, reason: 'Codex computer use is enabled in the device Codex install',
+    configOverrides: [
+      'mcp_servers.computer-use.enabled=true', `mcp_servers.computer-use.command="${helper}"`, 'mcp_servers.computer-use.args=["serve"]',
+      `mcp_servers.computer-use.cwd="${join(install, 'computer-use')}"`,
+    ],
+  });
 });
 
 test('a command can write to the repository, and shows as the user would type it', async () => {

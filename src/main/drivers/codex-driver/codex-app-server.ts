@@ -15,6 +15,8 @@ export interface AppServerHost {
   stderrBuffer: string;
   /** It was stopped or has failed, and is never used again. */
   stopped: boolean;
+  /** OpenAI refused the credential it began with, and it will not look for a newer one. */
+  signInRefused?: boolean;
   /** The conversations it holds, by native thread id. */
   readonly threads: Map<string, LoadedThread>;
 }
@@ -47,6 +49,8 @@ export interface ActiveAppServerTurn {
   /** Codex has reported the end; the driver has not settled the turn yet. */
   completionReceived: boolean;
   finished: boolean;
+  /** Resolves once everybody has been told of the end. */
+  settled?: Promise<void>;
 }
 
 /** The session that last used a native thread on this driver. */

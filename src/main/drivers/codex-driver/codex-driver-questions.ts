@@ -10,14 +10,13 @@ import type { ActiveAppServerTurn, AppServerHost, CodexServerRequest } from './c
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { textInput } from './codex-driver-driver.ts';
+import { USER_FACING_TOOLS } from './codex-driver-tools.ts';
 import { turnMessages } from './codex-turn-messages.ts';
 
 export const CODEX_MCP_APPROVAL_METHOD = 'mcpServer/elicitation/request';
 const CODEX_DYNAMIC_QUESTION_METHOD = 'reroruv/question-tool';
 const CODEX_ASYNC_QUESTION_METHOD = 'reroruv/message-question';
 const USER_INPUT_METHODS: ReadonlySet<string> = new Set(['item/tool/requestUserInput', 'tool/requestUserInput']);
-/** They wait for the user, who may answer long after the turn. */
-const USER_FACING_TOOLS: ReadonlySet<string> = new Set(['tdl_ask_secret', 'tdl_util_suggest']);
 const APPROVALS: Readonly<Record<string, string>> = {
   'item/commandExecution/requestApproval': 'command',
   'item/fileChange/requestApproval': 'edit',

@@ -215,13 +215,18 @@ export class CodexDriverRuntime {
     await this.finishAppServerTurn(active, error, issue);
   }
 
-  /** Settles a turn, once. */
+  /** Settles a turn, once; whoever comes later waits for the same end. */
   async finishAppServerTurn(active: ActiveAppServerTurn, error?: string, issue?: ProviderIssue): Promise<void> {
+    if (error === undefined) this.#driver.appServerRecoveriesBySessionId.delete(active.session.id);
+    if (!active.finished) active.settled = this.#settle(active, error, issue);
+    await active.settled;
+  }
+
+  async #settle(active: ActiveAppServerTurn, error?: string, issue?: ProviderIssue): Promise<void> {
     const { session } = active;
-    const { activeTurns, appServerRecoveriesBySessionId, units } = this.#driver;
+    const { activeTurns, units } = this.#driver;
     const sessionId = session.id;
-    if (error === undefined) appServerRecoveriesBySessionId.delete(sessionId);
-    if (active.finished) return;
+    if (issue?.kind === 'authentication') active.host.signInRefused = true;
     units.driver.applyCodexResult(active, { events: openPartEvents(active, active.interrupted === true || error !== undefined ? 'aborted' : 'completed') });
     this.#landPendingUsage(active, error);
     this.#reportSessionCost(active);

@@ -7,7 +7,7 @@ import type { ActiveAppServerTurn } from './codex-app-server.ts';
 import type { CodexDriver } from './codex-driver.ts';
 
 const GATEWAY_CALL_TIMEOUT_MS = 120_000;
-/** They wait for the user. */
+/** They wait for the user, who may answer long after the turn. */
 export const USER_FACING_TOOLS: ReadonlySet<string> = new Set(['tdl_ask_secret', 'tdl_util_suggest']);
 const CALL_FAILED = 'Utility tool call failed';
 

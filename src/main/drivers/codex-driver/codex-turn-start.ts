@@ -81,11 +81,11 @@ export class CodexTurnStarter {
       const isCurrent = JSON.stringify(await catalog.customProviderOverlay()) === host.providers;
       return isCurrent || !runtime.stopResidentHostForPathIfIdle(projectPath) ? host : runtime.ensureAppServerHost(projectPath);
     }
-    if (!await this.#isSignedOut(host)) return host;
-    // It may only have begun before the user signed in.
+    if (!host.signInRefused && !await this.#isSignedOut(host)) return host;
+    // The user may have signed in since it began.
     runtime.stopResidentHostForPathIfIdle(projectPath);
     const next = await runtime.ensureAppServerHost(projectPath);
-    if (next === host || await this.#isSignedOut(next)) throw new Error(SIGN_IN_REQUIRED);
+    if (await this.#isSignedOut(next)) throw new Error(SIGN_IN_REQUIRED);
     return next;
   }
 
