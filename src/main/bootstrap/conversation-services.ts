@@ -19,6 +19,7 @@ import type { BackgroundIo } from '../system/background-io.ts';
 import type { ThreadScopeRootProvider } from '../workspaces/scope-root-resolver.ts';
 import type { HarnessStores } from './harness-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
+import type { UsageServices } from './usage-services.ts';
 
 export interface ConversationOptions {
   windows: Windows;
@@ -33,17 +34,19 @@ export interface ConversationOptions {
   agentProcesses: AgentProcessService;
   harnessStores: HarnessStores;
   scopeRoots: ThreadScopeRootProvider;
+  usage: UsageServices['engine'];
   pipeline: ShutdownPipeline;
 }
 
 /** The conversation engine with the coding agents it drives. */
 export function createChatEngine(options: ConversationOptions): ChatEngine {
-  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, harnessStores, scopeRoots, pipeline } = options;
+  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, harnessStores, scopeRoots, usage, pipeline } = options;
+  const { estimateModelCost: estimateCost } = usage;
   const engine = new ChatEngine({
     storage, database, threadManager, threadCreation, checkpointManager, scopeRoots,
-    drivers: [new ClaudeCodeDriver(storage), new CodexDriver(storage)],
+    drivers: [new ClaudeCodeDriver(storage, undefined, undefined, {}, estimateCost), new CodexDriver(storage, undefined, undefined, {}, { estimateCost })],
     services: {
-      windows, backgroundIo, projectFilesService, agentProcesses, ...harnessStores,
+      windows, backgroundIo, projectFilesService, agentProcesses, ...harnessStores, ...usage,
       appServices: appServiceRegistry,
       generatedArtifactService: new GeneratedArtifactService(storage),
       openUsage: new OpenUsageClient(),
@@ -55,8 +58,8 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
       promptAssembler: new PromptAssembler(),
       accountDriverFactory: (harnessId, environment) => {
         switch (harnessId) {
-          case 'claude-code': return new ClaudeCodeDriver(storage, undefined, undefined, environment);
-          case 'codex': return new CodexDriver(storage, undefined, undefined, environment);
+          case 'claude-code': return new ClaudeCodeDriver(storage, undefined, undefined, environment, estimateCost);
+          case 'codex': return new CodexDriver(storage, undefined, undefined, environment, { estimateCost });
           default: return undefined;
         }
       },

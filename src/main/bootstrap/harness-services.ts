@@ -20,6 +20,7 @@ import { type DetectionSnapshot, ProviderConnectionService } from '../providers/
 import { readSignInStatus } from '../providers/sign-in-status.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { Logger } from '../system/logger.ts';
+import type { UsageServices } from './usage-services.ts';
 
 /** What the engine needs to know of agents and accounts. */
 export interface HarnessStores {
@@ -28,12 +29,14 @@ export interface HarnessStores {
   acpDriverFactory(agent: AcpAgent): AgentDriver;
 }
 
-export function createHarnessStores(storage: StorageEngine, clientVersion: string): HarnessStores {
+export function createHarnessStores(
+  storage: StorageEngine, clientVersion: string, { estimateModelCost: estimateCost }: Pick<UsageServices['engine'], 'estimateModelCost'>,
+): HarnessStores {
   const acpAgents = new AcpAgentStore(storage);
   return {
     acpAgents,
     accountRegistry: new HarnessAccountRegistry(storage, { isAcpAgentId }),
-    acpDriverFactory: (agent) => new AcpDriver({ agent, agents: acpAgents, storage, clientVersion }),
+    acpDriverFactory: (agent) => new AcpDriver({ agent, agents: acpAgents, storage, clientVersion, estimateCost }),
   };
 }
 

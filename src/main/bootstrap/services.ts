@@ -17,10 +17,13 @@ import { createHandlerFunctions } from '../ipc/handler-context.ts';
 import { LocalDownloadNames } from '../ipc/handlers/file-handlers.ts';
 import { broadcastDeletionProgress } from '../ipc/handlers/project-handlers.ts';
 import { registerHarnessHandlers } from '../ipc/handlers/harness-handlers.ts';
+import { registerLocalUsageHandlers } from '../ipc/handlers/local-usage-handlers.ts';
 import { createPathScopes } from '../ipc/path-scopes.ts';
 import { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import { registerIpcHandlers } from '../ipc/register-ipc-handlers.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+import { ModelPrices } from '../pricing/model-price.ts';
+import { upgradePricing } from '../pricing/usage-cost.ts';
 import { getScopeRootPath, isUnpackagedLaunch } from '../storage/config-files.ts';
 import { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
@@ -47,6 +50,7 @@ import { createScopeServices } from './scope-services.ts';
 import { startSecretServices } from './secret-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
+import { createUsageServices } from './usage-services.ts';
 
 export interface ServiceOptions {
   shell: Shell;
@@ -78,8 +82,10 @@ export interface Services {
 export function createServices({ shell, external, root, state, pipeline }: ServiceOptions): Services {
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const databasePath = join(root, 'reroruv.db');
-  const database = new Database(databasePath);
+  const prices = new ModelPrices();
+  const database = new Database(databasePath, { pricing: upgradePricing(root, prices) });
   pipeline.add('storage', 'database', () => database.close());
+  const usage = createUsageServices({ storage, database, prices, pipeline });
 
   const backgroundIo = createBackgroundIo();
   const repositoryService = new RepositoryService();
@@ -104,7 +110,10 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     onDelete: (thread) => chatEngine.units['threads-delete'].tearDownThread(thread),
     onDeleted: async (threads) => threads.forEach((thread) => threadBroadcast.broadcastThreadDeleted(thread)),
   });
-  threadManager.transcripts.setTranscriptChangeListener((...thread) => threadBroadcast.broadcastThreadMessagesChanged(...thread));
+  threadManager.transcripts.setTranscriptChangeListener((projectId, threadId) => {
+    usage.noteTranscriptChange(threadId);
+    threadBroadcast.broadcastThreadMessagesChanged(projectId, threadId);
+  });
   pipeline.add('services', 'thread drafts', () => threadManager.flushDraftWrites());
   const threadCreation = new ThreadCreationCoordinator(Logger);
 
@@ -116,10 +125,10 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   const instances = new InstanceRegistry({ directory: join(root, 'instances/live') });
   // The others may take over what this one did only when its agents have ended.
   pipeline.add('workers', 'instance registry', () => instances.stop());
-  const harnessStores = createHarnessStores(storage, shell.app.version);
+  const harnessStores = createHarnessStores(storage, shell.app.version, usage.engine);
   const chatEngine = createChatEngine({
     windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, scopeRoots,
-    harnessStores, pipeline,
+    harnessStores, usage: usage.engine, pipeline,
   });
 
   const recovery = new ConversationRecovery({
@@ -151,6 +160,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   ipc.handle('network:restored', () => recovery.connectivity.signal('The page is online'));
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
+  registerLocalUsageHandlers({ ipc: gatedIpc, usageRepo: usage.usageRepo, database, log: Logger });
   registerIpcHandlers({
     ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, backgroundIo, privilegedIpc: validator,
     settingsFollowers: {
@@ -198,6 +208,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
       recovery.noteWorkLeftBehind();
     },
     async startLateServices() {
+      usage.modelPricing.start();
       await startSecretServices({ chatEngine, version: shell.app.version, instances });
       await Promise.all([
         recovery.start(), providerConnection.checkAll(), takeUpAddedAgents(harnessStores, chatEngine),
