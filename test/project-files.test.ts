@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { toWebAddress, treeFileAddress } from '../src/lib/app-file-address.ts';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
@@ -34,11 +35,23 @@ function makeSound(): Buffer {
 const DOCUMENT = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
-3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R>>endobj
-4 0 obj<</Length 27>>stream
-1 0 0 rg 0 0 200 200 re f
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 2000 2000]/Contents 4 0 R>>endobj
+4 0 obj<</Length 29>>stream
+1 0 0 rg 0 0 2000 2000 re f
 endstream endobj
 trailer<</Root 1 0 R>>`;
+
+async function colourInTheMiddle(page: Page): Promise<number[]> {
+  const picture = (await page.screenshot()).toString('base64');
+  return page.evaluate(async (data) => {
+    const image = new Image();
+    image.src = `data:image/png;base64,${data}`;
+    await image.decode();
+    const canvas = new OffscreenCanvas(1, 1).getContext('2d');
+    canvas?.drawImage(image, -image.width / 2, -image.height / 2);
+    return [...canvas?.getImageData(0, 0, 1, 1).data ?? []].slice(0, 3);
+  }, picture);
+}
 
 test('a page shows, plays and edits the files of a project, and hears when they change', async () => {
   using home = new TestHome();
@@ -85,8 +98,7 @@ test('a page shows, plays and edits the files of a project, and hears when they 
     document.body.append(frame);
     return new Promise((resolve) => { frame.onload = resolve; });
   }, toWebAddress(addressOf('media/report.pdf')));
-  await new Promise(resolve => setTimeout(resolve, 2000));
-  await app.screenshot('project-document');
+  await expect.poll(() => colourInTheMiddle(page)).toEqual([255, 0, 0]);
   await page.evaluate(() => document.querySelector('body > iframe')?.remove());
 
   await page.evaluate(() => {
