@@ -4,6 +4,7 @@ import { delimiter, join } from 'node:path';
 import type { EstimateModelCost } from '../../src/main/drivers/cli-session.ts';
 import { CodexDriver, type CodexGatewayTool, type CodexProviders, type CodexSecrets } from '../../src/main/drivers/codex-driver/codex-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
+import { stopProcessGroup } from '../../src/main/system/process-group-stop.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 
 const programs = join(import.meta.dirname, '../../node_modules/.bin');
@@ -13,6 +14,7 @@ export class CodexHome {
   readonly folder = mkdtempSync(join(tmpdir(), 'reroruv-codex-'));
   readonly project = join(this.folder, 'project');
   readonly environment: Record<string, string>;
+  readonly #started: DriverUnderTest<CodexDriver>[] = [];
 
   constructor(modelUrl: string) {
     const home = join(this.folder, 'home');
@@ -28,7 +30,9 @@ export class CodexHome {
   startDriver(environment: Record<string, string> = {}, providers?: CodexProviders, secrets?: CodexSecrets, gatewayTools: CodexGatewayTool[] = []): DriverUnderTest<CodexDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
     const driver = new CodexDriver(storage, providers, secrets, { ...this.environment, CODEX_HOME: join(this.folder, 'home/.codex'), ...environment }, { estimateCost, gatewayTools });
-    return new DriverUnderTest(driver, this.project, { harnessId: 'codex', modelId: 'gpt-5.5', permissionLevel: 'auto_review' });
+    const started = new DriverUnderTest(driver, this.project, { harnessId: 'codex', modelId: 'gpt-5.5', permissionLevel: 'auto_review' });
+    this.#started.push(started);
+    return started;
   }
 
   /** With OpenAI's own service, which wants an account. */
@@ -44,6 +48,8 @@ export class CodexHome {
   }
 
   [Symbol.dispose](): void {
+    // A server that still ends would write into the folder once more.
+    for (const pid of this.#started.flatMap(({ pids }) => pids)) stopProcessGroup(pid, 'SIGKILL');
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   }
 }
