@@ -4,12 +4,21 @@ import { trackQuitWorker } from './quit-workers.ts';
 export interface WorkerLaneOptions {
   /** What failures call the lane. */
   name?: string;
+  /** Where a failure needs other words than the lane's name gives. */
+  texts?: Partial<WorkerLaneTexts>;
   /** The longest one job may take; the lane's worker is stopped when it passes. */
   deadlineMs: number;
   maxQueued?: number;
   /** How long the worker outlives its last job. */
   idleMs?: number;
   heapMb?: number;
+}
+
+export interface WorkerLaneTexts {
+  busy: string;
+  timedOut: string;
+  exited: string;
+  stopped: string;
 }
 
 /** What a lane's worker answers to each request: one message. */
@@ -24,24 +33,31 @@ interface Job<Request, Value> {
 /** Runs jobs one at a time on a worker thread that exists only while there is work. */
 export class WorkerLane<Request, Value> {
   readonly #script: URL;
-  readonly #options: Required<WorkerLaneOptions>;
+  readonly #options: Required<Omit<WorkerLaneOptions, 'name' | 'texts'>>;
+  readonly #texts: WorkerLaneTexts;
   readonly #queue: Job<Request, Value>[] = [];
   #active: Job<Request, Value> | undefined;
   #worker: Worker | undefined;
   #deadline: NodeJS.Timeout | undefined;
   #idle: NodeJS.Timeout | undefined;
 
-  constructor(script: URL, { name = 'Background I/O', deadlineMs, maxQueued = 64, idleMs = 1000, heapMb = 128 }: WorkerLaneOptions) {
+  constructor(script: URL, { name = 'Background I/O', texts, deadlineMs, maxQueued = 64, idleMs = 1000, heapMb = 128 }: WorkerLaneOptions) {
     this.#script = script;
-    this.#options = { name, deadlineMs, maxQueued, idleMs, heapMb };
+    this.#options = { deadlineMs, maxQueued, idleMs, heapMb };
+    this.#texts = { busy: `${name} is busy`, timedOut: `${name} timed out`, exited: `${name} worker exited`, stopped: `${name} stopped`, ...texts };
   }
 
   run(request: Request): Promise<Value> {
-    if (this.#queue.length >= this.#options.maxQueued) return Promise.reject(new Error(`${this.#options.name} is busy`));
+    if (this.#queue.length >= this.#options.maxQueued) return Promise.reject(new Error(this.#texts.busy));
     return new Promise((resolve, reject) => {
       this.#queue.push({ request, resolve, reject });
       this.#dispatch();
     });
+  }
+
+  /** Ends the worker; whoever waits for an answer gets a failure. */
+  stop(): void {
+    this.#stop(new Error(this.#texts.stopped));
   }
 
   #dispatch(): void {
@@ -55,7 +71,7 @@ export class WorkerLane<Request, Value> {
     this.#active = job;
     try {
       const worker = this.#worker ??= this.#start();
-      this.#deadline = setTimeout(() => this.#stop(new Error(`${this.#options.name} timed out`)), this.#options.deadlineMs).unref();
+      this.#deadline = setTimeout(() => this.#stop(new Error(this.#texts.timedOut)), this.#options.deadlineMs).unref();
       worker.postMessage(job.request);
     } catch (error) {
       this.#stop(asError(error));
@@ -67,7 +83,7 @@ export class WorkerLane<Request, Value> {
     const whileCurrent = (act: () => void) => { if (worker === this.#worker) act(); };
     worker.on('message', (answer: WorkerAnswer<Value>) => whileCurrent(() => this.#settle(answer)));
     worker.on('error', error => whileCurrent(() => this.#stop(asError(error))));
-    worker.on('exit', () => whileCurrent(() => this.#stop(new Error(`${this.#options.name} worker exited`))));
+    worker.on('exit', () => whileCurrent(() => this.#stop(new Error(this.#texts.exited))));
     worker.unref();
     return worker;
   }
@@ -90,7 +106,7 @@ export class WorkerLane<Request, Value> {
     this.#worker = undefined;
     const jobs = failure ? [this.#active, ...this.#queue.splice(0)] : [];
     this.#active = undefined;
-    for (const job of jobs) job?.reject(failure ?? new Error(`${this.#options.name} stopped`));
+    for (const job of jobs) job?.reject(failure ?? new Error(this.#texts.stopped));
     void worker?.terminate();
   }
 }
