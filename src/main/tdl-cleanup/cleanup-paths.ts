@@ -1,0 +1,37 @@
+import { normalize } from 'node:path/posix';
+import type { TdlCleanupCategory } from '../../lib/types/app-config.ts';
+
+export const TDL_FOLDER = '.tdl';
+
+/** Where a project's designs and videos are kept, relative to the project. */
+export interface WorkRoots {
+  design: string;
+  video: string;
+}
+
+export const DEFAULT_WORK_ROOTS: WorkRoots = { design: '.tdl/designs', video: '.tdl/videos' };
+
+/** The folders of a category, relative to the workspace. */
+export function tdlCleanupCategoryPaths(category: TdlCleanupCategory, roots: WorkRoots): string[] {
+  switch (category) {
+    case 'scratch': return ['.tdl/tmp'];
+    case 'work': return ['.tdl/work'];
+    case 'specs': return ['.tdl/specs'];
+    case 'git': return ['.tdl/git'];
+    case 'utilities': return ['.tdl/utilities'];
+    case 'designs': return [roots.design, DEFAULT_WORK_ROOTS.design];
+    case 'videos': return [roots.video, DEFAULT_WORK_ROOTS.video];
+  }
+}
+
+/** The path below `.tdl` that a path of the workspace names; empty for `.tdl` itself, nothing for a path outside. */
+export function tdlRelativePath(workspacePath: string): string | undefined {
+  const path = normalize(workspacePath.replaceAll('\\', '/')).replace(/\/$/, '');
+  if (path === TDL_FOLDER) return '';
+  return path.startsWith(`${TDL_FOLDER}/`) ? path.slice(TDL_FOLDER.length + 1) : undefined;
+}
+
+/** Whether the path is the excluded one or lies beneath it; the empty path stands for all of `.tdl`. */
+export function isCoveredBy(excluded: string, path: string): boolean {
+  return excluded === '' || path === excluded || path.startsWith(`${excluded}/`);
+}
