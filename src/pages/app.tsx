@@ -1,8 +1,11 @@
+import { ChangesWide } from './changes/changes-wide.tsx';
 import { ConversationHead } from './conversation/conversation-head.tsx';
 import { ConversationView } from './conversation/conversation-view.tsx';
+import { Dock, DockHead } from './dock/dock.tsx';
 import { FirstStart } from './first-start/first-start.tsx';
 import { Palette } from './palette/palette.tsx';
 import { SettingsView } from './settings/settings-view.tsx';
+import type { OpenThread } from './state/open-thread.ts';
 import { useSelected, useStore } from './state/store.ts';
 import { useWorkspace } from './state/workspace.ts';
 import { ThreadList, ThreadsHead } from './threads/thread-list.tsx';
@@ -23,7 +26,7 @@ export function App() {
   useFolderDrop(workspace);
   return (
     <div className="window">
-      <div className="app" data-dock={place.rail && !place.settings ? 'rail' : 'none'}>
+      <div className="app" data-sheet={place.sheet?.kind} data-dock={place.rail ? 'rail' : place.dock ? 'open' : 'none'} data-called={place.rail || place.dockCalled || undefined}>
         <Content />
         {place.palette && <Palette />}
       </div>
@@ -37,24 +40,33 @@ export function App() {
 function Content() {
   const workspace = useWorkspace();
   const loading = useStore(workspace.loading);
-  const settings = useSelected(workspace.navigation.place, place => place.settings);
-  const rail = useSelected(workspace.navigation.place, place => place.rail);
+  const { sheet } = useStore(workspace.navigation.place);
   const empty = useSelected(workspace.projects.list, list => !list?.length);
+  const open = useStore(workspace.open);
 
   if (loading.state === 'loading') return <main className="first alone"><WorkingLine>Opening your work</WorkingLine></main>;
   if (loading.state === 'failed') {
     return <main className="first alone"><StateLine mark="fail" action={<button type="button" className="plain" onClick={() => void workspace.load()}>Try again</button>}>{loading.message}</StateLine></main>;
   }
-  if (settings) return <SettingsView page={settings} />;
+  if (sheet?.kind === 'settings') return <SettingsView page={sheet.page} />;
   if (empty) return <><FirstStart /><Ready mounted={0} /></>;
+  if (sheet?.kind === 'changes' && open) return <><ThreadsHead /><ThreadList /><ChangesWide changes={open.changes} title={workspace.openThread()?.title ?? ''} /></>;
+  return <Work open={open} />;
+}
+
+function Work({ open }: { open: OpenThread | null }) {
+  const { rail, dock } = useStore(useWorkspace().navigation.place);
+  const beside = !rail && open && dock;
   return (
     <>
       <ThreadsHead />
       <ConversationHead />
       {rail && <RailHead />}
+      {beside && <DockHead open={open} tab={beside} />}
       <ThreadList />
       <ConversationView />
       {rail && <Rail />}
+      {beside && <Dock open={open} tab={beside} />}
     </>
   );
 }

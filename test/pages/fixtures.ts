@@ -2,9 +2,11 @@ import type { AgentMessage, AgentPart, ToolPart } from '../../src/lib/types/agen
 import type { PermissionRequest } from '../../src/lib/types/agent-event.ts';
 import type { HarnessDetectionRow } from '../../src/lib/types/harness.ts';
 import type { PendingQuestionRequest } from '../../src/lib/types/pending-question.ts';
+import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Project } from '../../src/lib/types/project.ts';
 import type { ProviderCatalog } from '../../src/lib/types/provider-catalog.ts';
 import type { Thread, ThreadStatus } from '../../src/lib/types/thread.ts';
+import { turnsOfThreads } from './changes-fixtures.ts';
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -16,6 +18,7 @@ export interface World {
   messages: Record<string, AgentMessage[]>;
   permissions: Record<string, PermissionRequest[]>;
   questions: Record<string, PendingQuestionRequest[]>;
+  turns: Record<string, TurnCheckpointSummary[]>;
   harnesses: HarnessDetectionRow[];
   catalogs: ProviderCatalog[];
   /** The folder the next picker answers. */
@@ -41,7 +44,7 @@ const catalogs: ProviderCatalog[] = [
   { id: 'openai', name: 'OpenAI', harnessId: 'codex', models: [model('gpt', 'openai', 'GPT-5.2 Codex')] },
 ];
 
-export const emptyWorld = (): World => ({ projects: [], threads: [], messages: {}, permissions: {}, questions: {}, harnesses, catalogs, picked: '/home/maria/code/ledger-api' });
+export const emptyWorld = (): World => ({ projects: [], threads: [], messages: {}, permissions: {}, questions: {}, turns: {}, harnesses, catalogs, picked: '/home/maria/code/ledger-api' });
 
 export function makeProject(name: string): Project {
   return { id: name, name, path: `/home/maria/code/${name}`, source: 'local', providerId: '', workflowId: 'default', threadLimit: 70, changeTrackingMode: 'git', createdAt: now, updatedAt: now };
@@ -108,6 +111,18 @@ function dropTables(): AgentMessage[] {
   ];
 }
 
+function upgrades(): AgentMessage[] {
+  const answer = (id: string, ago: number, words: string): AgentMessage => ({ id, role: 'assistant', createdAt: now - ago, parts: [text(id, `${id}-text`, words)] });
+  return [
+    user('up-1', 'Which code decides whether a webhook is sent again?', 73 * MINUTE),
+    answer('up-1-answer', 72 * MINUTE, 'Two places do: `sender.ts` and the worker’s `retryOn` list.'),
+    user('up-2', 'Customers get the same webhook up to six times although they answered 202 or 409. Fix it.', 54 * MINUTE),
+    answer('up-2-answer', 50 * MINUTE, 'The rule now lives in `retry-policy.ts`, and both the sender and the worker ask it. All 32 tests pass.'),
+    user('up-3', 'Rename verdictOf to judge', 30 * MINUTE),
+    answer('up-3-answer', 29 * MINUTE, 'Done. Nothing else used the old name.'),
+  ];
+}
+
 const card = (threadId: string, projectId: string, ago: number, question: PendingQuestionRequest['questions'][number]): PendingQuestionRequest => ({
   requestId: `card-${threadId}`, sessionId: `session-${threadId}`, projectId, threadId, createdAt: now - ago, activeQuestionIndex: 0, answers: [[]], interactedQuestionIndexes: [], questions: [question],
 });
@@ -135,7 +150,8 @@ export function busyWorld(): World {
       makeThread('edge-proxy', 'simd', 'Port the header parser to SIMD and benchmark it', 'executing', 41 * MINUTE),
       makeThread('edge-proxy', 'tls', 'Read through the TLS session cache', 'created', 50 * MINUTE, { draftJson: '{"text":"Read through the TLS session cache and say what it is for.","files":[]}' }),
     ],
-    messages: { retries: retries(), drop: dropTables() },
+    turns: turnsOfThreads(),
+    messages: { retries: retries(), drop: dropTables(), fastify: upgrades() },
     permissions: { drop: [{
       id: 'permission-drop', sessionId: 'session-drop', permission: 'Bash', patterns: [],
       metadata: { tool: 'Bash', input: { command: 'cd infra/local && docker compose down --volumes && rm -rf ~/.cache/ledger-fixtures && docker compose up -d postgres' } },

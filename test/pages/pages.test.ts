@@ -136,6 +136,27 @@ describe('a running turn', () => {
   });
 });
 
+describe('changes', () => {
+  test('are read turn by turn and undone, but for the files that changed since', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await page.getByRole('main').getByRole('region', { name: 'Changed files' }).first().getByRole('button', { name: 'Undo this turn' }).click();
+    const question = page.getByRole('alertdialog', { name: 'Undo this turn?' });
+    await question.getByText('client.ts changed after it and stays as it is.').waitFor();
+    await question.getByRole('button', { name: 'Undo 8 files' }).click();
+    await soon(async () => (await callsOf(page, 'checkpoint:rollbackPaths'))[0]?.[3]).toHaveLength(8);
+    await page.getByRole('tabpanel').getByText('9 files, 8 undone').waitFor();
+
+    await page.keyboard.press('Control+Shift+D');
+    await page.getByRole('complementary', { name: 'Turns and files' }).getByRole('button', { name: 'sender.ts' }).first().click();
+    await page.getByRole('region', { name: 'Changes of the file' }).getByText('const { url }').waitFor();
+    await page.getByRole('button', { name: 'Redo this file' }).click();
+    await soon(() => callsOf(page, 'checkpoint:redoPaths')).toEqual([['ledger-api', 'fastify', 'turn-b', ['src/webhooks/sender.ts']]]);
+    await page.keyboard.press('Escape');
+    await message(page).waitFor();
+  });
+});
+
 describe('cards', () => {
   test('are reached and answered by keys, the longest wait first', async () => {
     const page = await host.open({ scenario: 'busy' });

@@ -3,7 +3,9 @@ import type { InvokeAnswer, InvokeArguments, InvokeChannel } from '../../src/lib
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import { DEFAULT_CONFIG } from '../../src/main/storage/app-config-defaults.ts';
 import type { AppConfig } from '../../src/lib/types/app-config.ts';
+import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
+import { diffOf, runningFiles } from './changes-fixtures.ts';
 import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
 
 type Handlers = { [Name in InvokeChannel]?: (...args: InvokeArguments<Name>) => InvokeAnswer<Name> };
@@ -57,6 +59,13 @@ class StandIn {
     this.save();
     this.emit('thread:updated', structuredClone(thread));
     return thread;
+  }
+
+  turnBack(threadId: string, turnId: string, change: (undone: string[]) => string[]): TurnCheckpointSummary[] {
+    const turns = this.world.turns[threadId] ?? [];
+    const turn = turns.find(each => each.id === turnId);
+    if (turn) turn.rolledBackPaths = change(turn.rolledBackPaths ?? []);
+    return turns;
   }
 
   #makeHandlers(): Handlers {
@@ -128,6 +137,21 @@ class StandIn {
         return { messages: all.slice(-limit), hasOlder: all.length > limit };
       },
       'thread:loadStreamParts': () => ({ kind: 'window', parts: [], todoParts: [] }),
+      'checkpoint:list': (_projectId, id) => world.turns[id] ?? [],
+      'checkpoint:activeSummary': (_projectId, id) => {
+        const active = world.turns[id]?.find(turn => turn.status === 'active');
+        return active && { ...active, changes: runningFiles };
+      },
+      'checkpoint:diff': (_projectId, _id, _turn, path) => diffOf(path),
+      'checkpoint:liveDiff': (_projectId, _id, _turn, path) => diffOf(path),
+      'checkpoint:rollbackPaths': (_projectId, id, turnId, paths) => this.turnBack(id, turnId, undone => [...undone, ...paths]),
+      'checkpoint:redoPaths': (_projectId, id, turnId, paths) => this.turnBack(id, turnId, undone => undone.filter(path => !paths.includes(path))),
+      'projectFiles:getInfo': (_projectId, path) => {
+        if (path.endsWith('backoff.ts')) throw new Error('No such file');
+        return { name: path, path, absolutePath: path, kind: 'file', size: path.endsWith('client.ts') ? 90 : 100, createdAt: 0, modifiedAt: 0, mode: 0o644 };
+      },
+      'projectFiles:read': (_projectId, path) => ({ path, content: '', size: 100, modifiedAt: 0, revision: `hash of ${path}` }),
+      'projectFiles:openInEditor': () => undefined,
       'threads:search': query => world.threads.filter(thread => thread.title.toLowerCase().includes(query.toLowerCase())).map(thread => ({ thread, kind: 'title' })),
       'agent:getSessionStatus': () => null,
       'agent:listQuestions': (_projectId, id) => world.questions[id] ?? [],

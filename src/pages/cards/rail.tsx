@@ -41,7 +41,7 @@ const NO_CARDS = [] as const;
 function Call({ thread, open }: { thread: Thread; open: boolean }) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, map => map.get(thread.id) ?? NO_CARDS);
-  const now = useNow(60_000);
+  const now = useNow(1_000);
   return (
     <section aria-label={thread.title}>
       <button type="button" className="from" title={thread.title} onClick={() => workspace.navigation.openThread(thread.id)}>

@@ -1,9 +1,12 @@
-import { Ellipsis, GitBranch } from 'lucide-react';
+import { Ellipsis, FileDiff, GitBranch } from 'lucide-react';
 import { useState } from 'react';
-import { useSelected } from '../state/store.ts';
+import type { Changes } from '../state/changes.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { RenameField, threadEntries } from '../threads/thread-item.tsx';
+import { count } from '../ui/count.ts';
 import { Menu } from '../ui/menu.tsx';
+import { useKeys } from '../ui/use-keys.ts';
 import { useOpenThread } from './use-open-thread.ts';
 
 export function ConversationHead() {
@@ -20,7 +23,26 @@ export function ConversationHead() {
       <h1 className="cut" title={thread.title} onDoubleClick={() => setRenaming(thread.id)}>{thread.title}</h1>
       {thread.branch ? <span className="fact branch"><GitBranch className="i" />{thread.branch}</span> : <span className="fact">{project}</span>}
       <span className="push" />
+      <DockButton />
       <Menu entries={threadEntries(workspace, thread, () => setRenaming(thread.id))} trigger={<button type="button" className="icon" aria-label="More"><Ellipsis className="i" /></button>} />
     </div></header>
   );
+}
+
+/** Stands here while the dock is out of sight. */
+function DockButton() {
+  const { open, navigation } = useWorkspace();
+  const keys = useKeys();
+  const changes = useStore(open)?.changes;
+  const hidden = useSelected(navigation.place, place => place.dock === null);
+  return changes && (
+    <button type="button" className={hidden ? 'quiet' : 'quiet only-narrow'} title={`Show the changes  ${keys('toggle-dock')}`} onClick={() => navigation.openDock('changes')}>
+      <FileDiff className="i" /><ChangedFilesCount changes={changes} />
+    </button>
+  );
+}
+
+function ChangedFilesCount({ changes }: { changes: Changes }) {
+  const files = useSelected(changes.turns, turns => turns?.[0]?.changes.length ?? 0);
+  return files ? count(files, 'change') : 'No changes';
 }

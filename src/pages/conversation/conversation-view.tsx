@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Composer } from '../composer/composer.tsx';
-import { Conversation } from '../state/conversation.ts';
+import type { OpenThread } from '../state/open-thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Ready } from '../ui/ready.tsx';
@@ -14,7 +14,8 @@ import { useOpenThread } from './use-open-thread.ts';
 
 export function ConversationView() {
   const thread = useOpenThread();
-  return <main className="talk">{thread ? <Open key={thread.id} thread={thread} /> : <NothingOpen />}</main>;
+  const open = useStore(useWorkspace().open);
+  return <main className="talk">{thread && open?.threadId === thread.id ? <Open key={thread.id} thread={thread} open={open} /> : <NothingOpen />}</main>;
 }
 
 function NothingOpen() {
@@ -30,14 +31,8 @@ function NothingOpen() {
 
 const NO_CARDS = [] as const;
 
-function Open({ thread }: { thread: Thread }) {
-  const workspace = useWorkspace();
-  const { api, threads, waiting, navigation } = workspace;
-  const [conversation] = useState(() => new Conversation(api, threads, thread.id));
-  useEffect(() => {
-    conversation.open();
-    return () => conversation.close();
-  }, [conversation]);
+function Open({ thread, open: { conversation, changes } }: { thread: Thread; open: OpenThread }) {
+  const { threads, waiting, navigation } = useWorkspace();
 
   const load = useStore(conversation.load);
   const { messages, grewAtStart } = useStore(conversation.shown);
@@ -64,7 +59,7 @@ function Open({ thread }: { thread: Thread }) {
         </div></div></div>
       )}
       {load.state === 'ready' && (turns.length || cards.length
-        ? <TurnList turns={turns} thread={thread} conversation={conversation} cards={cards} hasOlder={load.hasOlder} grewAtStart={grewAtStart} leftAt={leftAt} />
+        ? <TurnList turns={turns} thread={thread} conversation={conversation} changes={changes} cards={cards} hasOlder={load.hasOlder} grewAtStart={grewAtStart} leftAt={leftAt} />
         : <Empty thread={thread} />)}
       {load.state === 'ready' && <Ready mounted={messages.length} />}
       <RunningLine thread={thread} conversation={conversation} turn={turns.at(-1)} cards={cards} />

@@ -1,14 +1,12 @@
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { countLines, linesOf } from '../diff/diff-lines.ts';
 import { firstText, kindOf } from './tools.ts';
 
 export interface LineChanges {
   added: number;
   removed: number;
 }
-
-/** Beyond this the comparison would cost more than the figure is worth. */
-const MOST_LINES = 800;
 
 /** How many lines an edit added and removed, when its own arguments tell it. */
 export function changesOf(part: ToolPart): LineChanges | undefined {
@@ -37,26 +35,6 @@ function countPatch(patch: string): LineChanges {
 
 function compare(before: string | undefined, after: string | undefined): LineChanges | undefined {
   if (before === undefined || after === undefined) return undefined;
-  const a = linesOf(before);
-  const b = linesOf(after);
-  if (a.length > MOST_LINES || b.length > MOST_LINES) return undefined;
-  const kept = commonLines(a, b);
-  return { added: b.length - kept, removed: a.length - kept };
-}
-
-function linesOf(text: string): string[] {
-  return text ? text.replace(/\n$/, '').split('\n') : [];
-}
-
-/** The length of the longest common run of lines, gaps allowed. */
-function commonLines(a: readonly string[], b: readonly string[]): number {
-  let row = Array.from({ length: b.length + 1 }, () => 0);
-  for (const line of a) {
-    const next = [0];
-    for (const [index, other] of b.entries()) {
-      next.push(line === other ? (row[index] ?? 0) + 1 : Math.max(row[index + 1] ?? 0, next[index] ?? 0));
-    }
-    row = next;
-  }
-  return row[b.length] ?? 0;
+  const { additions, deletions } = countLines({ before, after });
+  return { added: additions, removed: deletions };
 }

@@ -1,6 +1,6 @@
 import { marked, type MarkedToken, type Token, type Tokens } from 'marked';
 import { memo, useMemo, type ReactNode } from 'react';
-import { Code } from './code.tsx';
+import { Code } from '../code/code.tsx';
 
 /** Text as the agent wrote it. HTML in it is shown as text, never run. */
 export const Markdown = memo(function Markdown({ text, streaming = false }: { text: string; streaming?: boolean }) {

@@ -1,6 +1,8 @@
 import { ChevronRight } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
 import type { ActivityStatus, ReasoningPart, SubagentPart, ToolPart } from '../../lib/types/agent-message.ts';
+import { count } from '../ui/count.ts';
+import { Delta } from '../ui/delta.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { clock, duration } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
@@ -54,7 +56,7 @@ export const LookedRow = memo(function LookedRow({ parts, folder }: { parts: rea
   const running = parts.some(part => part.state.status === 'running');
   const start = Math.min(...parts.map(part => part.state.time?.start ?? Infinity));
   const end = Math.max(...parts.map(part => part.state.time?.end ?? 0));
-  const note = [files && count(files, 'file', 'files'), searches && count(searches, 'search', 'searches')].filter(Boolean).join(', ');
+  const note = [files && count(files, 'file'), searches && count(searches, 'search', 'searches')].filter(Boolean).join(', ');
   return (
     <Row mark={running ? 'run' : 'done'} verb="Looked" note={`at ${note}`} figure={!running && end > start && Number.isFinite(start) ? duration(end - start) : ''}>
       {() => <Output text={parts.map(part => { const line = lineOf(part, folder); return `${line.verb.padEnd(7)}${line.code}`; }).join('\n')} />}
@@ -87,10 +89,6 @@ export const DidRow = memo(function DidRow({ action, body }: { action: string; b
   return <Row mark="done" verb="You" note={<b>{answers.join(', ') || action}</b>}>{() => <Output text={body} wrap />}</Row>;
 });
 
-export function Delta({ added, removed }: { added: number; removed: number }) {
-  return <span className="delta">{added ? <ins>+{added}</ins> : <i />}{removed ? <del>−{removed}</del> : <i />}</span>;
-}
-
 function Took({ status, time }: { status: ActivityStatus; time: { start: number; end?: number } | undefined }) {
   const running = status === 'running' && time !== undefined;
   const now = useNow(running ? 1_000 : null);
@@ -107,4 +105,3 @@ function detailsOf(part: ToolPart): string {
 }
 
 const firstLine = (text: string): string => text.trim().split('\n', 1)[0] ?? '';
-const count = (number: number, one: string, many: string): string => `${number} ${number === 1 ? one : many}`;

@@ -1,10 +1,13 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { Virtualizer } from 'virtua';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { changesByTurn } from '../changes/changes-of-turns.ts';
 import { Card } from '../cards/card.tsx';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
+import type { Changes } from '../state/changes.ts';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { TurnView } from './turn-view.tsx';
 import type { Turn } from './turns.ts';
@@ -18,13 +21,14 @@ interface Props {
   turns: readonly Turn[];
   thread: Thread;
   conversation: Conversation;
+  changes: Changes;
   cards: readonly WaitingCard[];
   hasOlder: boolean;
   grewAtStart: boolean;
   leftAt: number | null;
 }
 
-export function TurnList({ turns, thread, conversation, cards, hasOlder, grewAtStart, leftAt }: Props) {
+export function TurnList({ turns, thread, conversation, changes, cards, hasOlder, grewAtStart, leftAt }: Props) {
   const { notices } = useWorkspace();
   const scroller = useRef<HTMLDivElement>(null);
   const follows = useRef(true);
@@ -58,13 +62,19 @@ export function TurnList({ turns, thread, conversation, cards, hasOlder, grewAtS
     void notices.attempt(() => conversation.readOlder()).finally(() => { loading.current = false; });
   };
 
+  const changed = useStore(changes.turns);
+  const prompts = useStore(changes.prompts);
+  const changedBy = useMemo(() => changesByTurn(turns, changed ?? [], prompts), [turns, changed, prompts]);
+  const asked = useMemo(() => new Set(cards.flatMap(card => (card.kind === 'permission' && card.request.tool ? [card.request.tool.callID] : []))), [cards]);
+
   const busy = isThreadBusyStatus(thread.status);
   const last = turns.length - 1;
   return (
     <div ref={scroller} className="scroll" onScroll={onScroll} role="region" aria-label="Conversation" tabIndex={0}>
       <Virtualizer scrollRef={scroller} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []}>
         {turns.map((turn, index) => (
-          <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} running={busy && index === last} leftAt={index === last ? leftAt : null}>
+          <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} changes={changes} changed={changedBy.get(turn.id)}
+            running={busy && index === last} asked={index === last ? asked : undefined} leftAt={index === last ? leftAt : null}>
             {index === last && cards.length > 0 && cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}
           </TurnView>
         ))}

@@ -1,5 +1,8 @@
 import { Paperclip } from 'lucide-react';
 import { memo } from 'react';
+import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import { TurnChanges } from '../changes/turn-changes.tsx';
+import type { Changes } from '../state/changes.ts';
 import { Mark } from '../ui/mark.tsx';
 import { atTime } from '../ui/times.ts';
 import { Markdown } from './markdown.tsx';
@@ -12,23 +15,30 @@ interface Props {
   /** Nothing stands above it. */
   first: boolean;
   folder: string;
+  changes: Changes;
+  /** What the turn changed, once that is known. */
+  changed: TurnCheckpointSummary | undefined;
   /** The turn is being written. */
   running: boolean;
+  /** Calls that a card asks about: they stand on the card and nowhere else. */
+  asked: ReadonlySet<string> | undefined;
   /** When the reader last left; what came later stands below a line. */
   leftAt: number | null;
   children?: React.ReactNode;
 }
 
-export const TurnView = memo(function TurnView({ turn, first, folder, running, leftAt, children }: Props) {
-  const unseen = leftAt === null || turn.items.every(item => item.time > leftAt) ? -1 : turn.items.findIndex(item => item.time > leftAt);
+export const TurnView = memo(function TurnView({ turn, first, folder, changes, changed, running, asked, leftAt, children }: Props) {
+  const items = asked?.size ? turn.items.filter(item => item.kind !== 'tool' || !asked.has(item.part.callID)) : turn.items;
+  const unseen = leftAt === null || items.every(item => item.time > leftAt) ? -1 : items.findIndex(item => item.time > leftAt);
   return (
     <article className={first ? 'turn begins' : 'turn'}>
       {turn.ask && <Ask ask={turn.ask} />}
       <div className="col">
-        {turn.items.map((item, index) => [
+        {items.map((item, index) => [
           index === unseen && leftAt !== null && <p key="left-off" className="left-off">You left here at {atTime(leftAt)}</p>,
-          <Item key={item.id} item={item} folder={folder} last={running && index === turn.items.length - 1} />,
+          <Item key={item.id} item={item} folder={folder} last={running && index === items.length - 1} />,
         ])}
+        {changed && <TurnChanges changes={changes} turn={changed} />}
         {children}
       </div>
     </article>

@@ -12,6 +12,7 @@ export class ModelCatalogs {
   readonly list = new Store<Catalogs>([]);
   readonly reading = new Store(false);
   readonly #api: PageApi;
+  #loading: Promise<void> | undefined;
 
   constructor(api: PageApi) {
     this.#api = api;
@@ -21,8 +22,12 @@ export class ModelCatalogs {
   }
 
   /** Shows the last known list at once and the agents' own answer when it is there. */
-  async load(projectId: string): Promise<void> {
-    if (this.reading.get()) return;
+  load(projectId: string): Promise<void> {
+    this.#loading ??= this.#read(projectId).finally(() => { this.#loading = undefined; });
+    return this.#loading;
+  }
+
+  async #read(projectId: string): Promise<void> {
     this.reading.set(true);
     try {
       if (!this.list.get().length) this.#show(await this.#api.invoke('agent:listProviderSnapshot', projectId));

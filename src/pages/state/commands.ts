@@ -23,6 +23,7 @@ export function commandsFor(workspace: Workspace): Command[] {
     ...(thread ? [
       ...(isThreadBusyStatus(thread.status) ? [{ title: 'Stop the running turn', where: thread.title, shortcut: 'stop-turn' as const, run: () => void workspace.stopTurn(thread) }] : []),
       { title: thread.pinned ? 'Unpin this thread' : 'Pin this thread', where: thread.title, run: () => void threads.setPinned(thread, !thread.pinned) },
+      { title: 'Show the changes of this thread', where: thread.title, shortcut: 'wide-changes' as const, run: () => navigation.openSheet({ kind: 'changes' }) },
       ...(canMarkThreadUnread(thread.status) && thread.read ? [{ title: 'Mark this thread as unread', where: thread.title, run: () => void threads.markUnread(thread) }] : []),
       { title: 'Archive this thread', where: thread.title, run: () => void threads.archive(thread) },
     ] : []),

@@ -21,7 +21,10 @@ export interface Shown {
   grewAtStart: boolean;
 }
 
+type SessionEvent = Extract<EngineEvent, { sessionId: string }>;
+
 const PAGE = 40;
+const MOST_UNCLAIMED = 5_000;
 const STREAM_PAGE = 100;
 
 /** The messages of one open thread: what is stored, and what the running turn adds as it comes. */
@@ -37,11 +40,12 @@ export class Conversation {
   readonly #threads: Threads;
   #stored: Messages = [];
   #live: LiveMessages = new Map();
-  #stops: (() => void)[] = [];
   #frame = 0;
   #wasBusy = false;
   #session: string | undefined;
   readonly #askedSessions = new Set<string>();
+  /** What sessions that nobody knows yet have said: one of them may turn out to be ours. */
+  #unclaimed: SessionEvent[] = [];
 
   constructor(api: PageApi, threads: Threads, threadId: string) {
     this.#api = api;
@@ -49,21 +53,20 @@ export class Conversation {
     this.threadId = threadId;
   }
 
-  open(): void {
+  /** Follows the thread until the returned function is called. */
+  open(): () => void {
     this.#wasBusy = this.#isBusy();
     this.#session = this.#thread()?.sessionId;
-    this.#stops = [
+    const stops = [
       this.#api.on('agent:event', event => { if (isEngineEvent(event)) this.#onEvent(event); }),
       this.#api.on('thread:messagesChanged', (_projectId, threadId) => { if (threadId === this.threadId) void this.#readNewest(); }),
       this.#threads.all.subscribe(() => this.#onThreadChange()),
     ];
     void this.read();
-  }
-
-  close(): void {
-    this.#stops.forEach(stop => stop());
-    this.#stops = [];
-    cancelAnimationFrame(this.#frame);
+    return () => {
+      stops.forEach(stop => stop());
+      cancelAnimationFrame(this.#frame);
+    };
   }
 
   async read(): Promise<void> {
@@ -116,7 +119,11 @@ export class Conversation {
 
   #onEvent(event: EngineEvent): void {
     if (!('sessionId' in event)) return;
-    if (!this.#isOurs(event)) return this.#meetSession(event.sessionId);
+    if (this.#isOurs(event)) this.#follow(event);
+    else this.#meetSession(event);
+  }
+
+  #follow(event: SessionEvent): void {
     switch (event.type) {
       case 'message.part.updated':
         this.#live = withPart(this.#live, event.part, this.#nextTime());
@@ -146,10 +153,12 @@ export class Conversation {
   }
 
   /** A first turn streams before the page has heard whose session it is: an unknown one may be ours. */
-  #meetSession(sessionId: string): void {
+  #meetSession(event: SessionEvent): void {
+    const { sessionId } = event;
     const thread = this.#thread();
-    const isKnown = this.#askedSessions.has(sessionId) || [...this.#threads.all.get().values()].some(each => each.sessionId === sessionId);
-    if (!thread || !this.#isBusy() || isKnown) return;
+    if (!thread || !this.#isBusy() || [...this.#threads.all.get().values()].some(each => each.sessionId === sessionId)) return;
+    if (this.#unclaimed.length < MOST_UNCLAIMED) this.#unclaimed.push(event);
+    if (this.#askedSessions.has(sessionId)) return;
     this.#askedSessions.add(sessionId);
     this.#api.invoke('thread:get', thread.projectId, thread.id).then(now => {
       if (now?.sessionId) this.#threads.put([now]);
@@ -164,6 +173,7 @@ export class Conversation {
     if (busy === this.#wasBusy && thread?.sessionId === this.#session) return;
     this.#wasBusy = busy;
     this.#session = thread?.sessionId;
+    for (const event of this.#unclaimed.splice(0)) if (this.#isOurs(event)) this.#follow(event);
     if (busy && thread) void this.#readStream(thread).then(() => this.#show());
     else void this.#readNewest();
   }

@@ -1,26 +1,35 @@
 import { Store } from './store.ts';
 
 export type SettingsPage = 'general' | 'harnesses' | 'keyboard';
+export type DockTab = 'changes';
+
+/** What takes the place of the conversation until the reader goes back. */
+export type Sheet = { kind: 'settings'; page: SettingsPage } | { kind: 'changes' };
 
 export interface Place {
   /** The open conversation. */
   threadId: string | null;
-  settings: SettingsPage | null;
+  sheet: Sheet | null;
   palette: boolean;
-  /** The rail of everything that waits. */
+  /** The rail of everything that waits; it stands in front of the dock. */
   rail: boolean;
+  dock: DockTab | null;
+  /** A narrow window shows its dock only when it is called. */
+  dockCalled: boolean;
 }
 
-const STORAGE_KEY = 'open-thread';
+const THREAD_KEY = 'open-thread';
+const DOCK_KEY = 'dock';
+const TABS: readonly DockTab[] = ['changes'];
 
-/** Where the reader is. Only the open thread outlives the window. */
+/** Where the reader is. The open thread and the dock outlive the window. */
 export class Navigation {
   /** Whoever was led to a thread because it waits can answer at once: its first card takes the focus. */
   readonly cardFocus = new Store(false);
   readonly #left = new Map<string, number>();
   readonly #onArrival: (mountedMessages: number) => void;
   #arrived = false;
-  readonly place = new Store<Place>({ threadId: localStorage.getItem(STORAGE_KEY), settings: null, palette: false, rail: false });
+  readonly place = new Store<Place>({ threadId: localStorage.getItem(THREAD_KEY), sheet: null, palette: false, rail: false, dock: keptDock(), dockCalled: false });
 
   constructor(onArrival: (mountedMessages: number) => void) {
     this.#onArrival = onArrival;
@@ -48,13 +57,17 @@ export class Navigation {
   }
 
   openThread(threadId: string | null): void {
-    if (threadId) localStorage.setItem(STORAGE_KEY, threadId);
-    else localStorage.removeItem(STORAGE_KEY);
-    this.#go({ threadId, settings: null, palette: false });
+    if (threadId) localStorage.setItem(THREAD_KEY, threadId);
+    else localStorage.removeItem(THREAD_KEY);
+    this.#go({ threadId, sheet: null, palette: false, dockCalled: false });
+  }
+
+  openSheet(sheet: Sheet): void {
+    this.#go({ sheet, palette: false, dockCalled: false });
   }
 
   openSettings(page: SettingsPage = 'general'): void {
-    this.#go({ settings: page, palette: false });
+    this.openSheet({ kind: 'settings', page });
   }
 
   togglePalette(open = !this.place.get().palette): void {
@@ -62,15 +75,32 @@ export class Navigation {
   }
 
   toggleRail(open = !this.place.get().rail): void {
-    this.#go({ rail: open, settings: null });
+    this.#go({ rail: open, sheet: null });
+  }
+
+  openDock(dock: DockTab): void {
+    localStorage.setItem(DOCK_KEY, dock);
+    this.#go({ dock, dockCalled: true, rail: false, sheet: null });
+  }
+
+  closeDock(): void {
+    localStorage.setItem(DOCK_KEY, '');
+    this.#go({ dock: null, dockCalled: false });
+  }
+
+  toggleDock(): void {
+    const { dock, rail } = this.place.get();
+    if (dock && !rail) this.closeDock();
+    else this.openDock(dock ?? 'changes');
   }
 
   /** One step back to where the reader was; answers whether there was one. */
   back(): boolean {
-    const { palette, settings, rail } = this.place.get();
+    const { palette, sheet, rail, dockCalled } = this.place.get();
     if (palette) this.#go({ palette: false });
-    else if (settings) this.#go({ settings: null });
+    else if (sheet) this.#go({ sheet: null });
     else if (rail) this.#go({ rail: false });
+    else if (dockCalled) this.#go({ dockCalled: false });
     else return false;
     return true;
   }
@@ -78,4 +108,10 @@ export class Navigation {
   #go(change: Partial<Place>): void {
     this.place.update(place => ({ ...place, ...change }));
   }
+}
+
+/** Open at its first tab until the reader says otherwise. */
+function keptDock(): DockTab | null {
+  const kept = localStorage.getItem(DOCK_KEY);
+  return kept === '' ? null : TABS.find(tab => tab === kept) ?? 'changes';
 }

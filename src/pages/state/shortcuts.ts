@@ -6,6 +6,8 @@ const SHORTCUTS = {
   'open-folder': { keys: 'Mod O', title: 'Open a folder' },
   settings: { keys: 'Mod ,', title: 'Settings' },
   'write-message': { keys: 'Mod L', title: 'Write to the open thread' },
+  'wide-changes': { keys: 'Mod Shift D', title: 'The changes of this thread, wide' },
+  'toggle-dock': { keys: 'Mod Shift B', title: 'Show or hide what is beside the conversation' },
   'attach-files': { keys: 'Mod U', title: 'Attach files' },
   'previous-thread': { keys: 'Alt ArrowUp', title: 'The thread above' },
   'next-thread': { keys: 'Alt ArrowDown', title: 'The thread below' },

@@ -8,6 +8,7 @@ import { Drafts } from './drafts.ts';
 import { Harnesses } from './harnesses.ts';
 import { Navigation } from './navigation.ts';
 import { Notices, sentenceOf } from './notices.ts';
+import { OpenThread } from './open-thread.ts';
 import { Projects } from './projects.ts';
 import { Settings } from './settings.ts';
 import { Store } from './store.ts';
@@ -37,6 +38,8 @@ export class Workspace {
   readonly harnesses: Harnesses;
   readonly catalogs: ModelCatalogs;
   readonly waiting: Waiting;
+  /** The thread on the screen, once the page has heard of it. */
+  readonly open = new Store<OpenThread | null>(null);
   readonly api: PageApi;
 
   constructor(api: PageApi) {
@@ -49,6 +52,8 @@ export class Workspace {
     this.harnesses = new Harnesses(api, this.notices);
     this.catalogs = new ModelCatalogs(api);
     this.waiting = new Waiting(api, this.notices, this.threads);
+    this.navigation.place.subscribe(() => this.#followOpenThread());
+    this.threads.all.subscribe(() => this.#followOpenThread());
     api.on('window:openSettings', () => this.navigation.openSettings());
     api.on('notification:threadClicked', ({ projectId, threadId }) => void this.openFrom(projectId, threadId));
     api.on('app:toast', ({ id, message, type, action }) => this.notices.add({
@@ -71,6 +76,14 @@ export class Workspace {
     } catch (error) {
       this.loading.set({ state: 'failed', message: sentenceOf(error) });
     }
+  }
+
+  #followOpenThread(): void {
+    const id = this.openThread()?.id;
+    const open = this.open.get();
+    if (open?.threadId === id) return;
+    open?.close();
+    this.open.set(id ? new OpenThread(this.api, this.notices, this.threads, id) : null);
   }
 
   openThread(): Thread | undefined {
@@ -112,10 +125,25 @@ export class Workspace {
     if (next) this.navigation.openWaiting(next.id);
   }
 
-  /** A thread that was made before any agent had answered gets its model once one has. */
-  async settleModel(thread: Thread): Promise<void> {
+  /** A thread that was made before any agent had answered gets its model once one has; answers the thread as it is then. */
+  async settleModel(thread: Thread): Promise<Thread> {
     const settings = thread.settings?.modelId ? undefined : this.#settingsForNew(thread.projectId);
     if (settings) await this.threads.changeSettings(thread, { ...thread.settings, ...settings });
+    return this.threads.get(thread.id) ?? thread;
+  }
+
+  /** Fails with the next step when there is nobody to do the thread's next turn. */
+  async requireModel(thread: Thread): Promise<Thread> {
+    if (thread.settings?.modelId) return thread;
+    if (!this.catalogs.list.get().length) await this.catalogs.load(thread.projectId);
+    const settled = await this.settleModel(thread);
+    if (!settled.settings?.modelId) throw new Error('No agent is ready for this message. Install one or sign in to one under Settings, Harnesses.');
+    return settled;
+  }
+
+  async openInEditor(path: string): Promise<void> {
+    const thread = this.openThread();
+    if (thread) await this.notices.attempt(() => this.api.invoke('projectFiles:openInEditor', thread.projectId, path, thread.scopeBucketId, thread.id));
   }
 
   async stopTurn(thread: Thread): Promise<void> {

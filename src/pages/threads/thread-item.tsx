@@ -1,5 +1,5 @@
 import { memo, useRef, useState, type KeyboardEvent } from 'react';
-import { canMarkThreadUnread } from '../../lib/thread-status.ts';
+import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
@@ -15,8 +15,8 @@ const MINUTE = 60_000;
 export const ThreadItem = memo(function ThreadItem({ thread, open }: { thread: Thread; open: boolean }) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
-  const running = thread.status === 'executing' || thread.status === 'planning';
-  const face = faceOf(thread, cards, useNow(running ? SECOND : MINUTE));
+  const counts = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
+  const face = faceOf(thread, cards, useNow(counts ? SECOND : MINUTE));
   const [renaming, setRenaming] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
 

@@ -32,6 +32,8 @@ function run(workspace: Workspace, id: ShortcutId): void {
     case 'new-thread': return void workspace.newThread();
     case 'open-folder': return void workspace.openFolder();
     case 'settings': return navigation.openSettings();
+    case 'wide-changes': if (thread) navigation.openSheet({ kind: 'changes' }); return;
+    case 'toggle-dock': return navigation.toggleDock();
     case 'write-message': return document.querySelector<HTMLElement>('.composer textarea')?.focus();
     case 'attach-files': return document.querySelector<HTMLElement>('.composer [data-attach]')?.click();
     case 'previous-thread': return step(workspace, -1);

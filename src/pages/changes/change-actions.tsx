@@ -1,0 +1,45 @@
+import { ExternalLink, Redo2, Undo2 } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import { isUndone, type Changes } from '../state/changes.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { isRunning, isWhollyUndone } from './change-names.ts';
+
+interface OfTurn {
+  changes: Changes;
+  turn: TurnCheckpointSummary;
+  /** The name stands beside the sign. */
+  worded?: boolean;
+}
+
+export function UndoTurn({ changes, turn, worded }: OfTurn) {
+  const undone = isWhollyUndone(turn);
+  const run = () => void (undone ? changes.redo(turn, turn.changes.map(({ path }) => path)) : changes.askUndo(turn));
+  return <Turning changes={changes} turn={turn} label={undone ? 'Redo this turn' : 'Undo this turn'} undone={undone} worded={worded} run={run} />;
+}
+
+export function UndoFile({ changes, turn, path, worded }: OfTurn & { path: string }) {
+  const undone = isUndone(turn, path);
+  const run = () => void (undone ? changes.redo(turn, [path]) : changes.undo(turn, [path]));
+  return <Turning changes={changes} turn={turn} label={undone ? 'Redo this file' : 'Undo this file'} undone={undone} worded={worded} run={run} />;
+}
+
+function Turning({ changes, turn, label, undone, worded, run }: OfTurn & { label: string; undone: boolean; run: () => void }) {
+  const busy = useStore(changes.busy);
+  const running = isRunning(turn);
+  return (
+    <Action label={label} title={running ? 'Possible when the turn has ended' : label} worded={worded} disabled={busy || running} run={run}>
+      {undone ? <Redo2 className="i" /> : <Undo2 className="i" />}
+    </Action>
+  );
+}
+
+export function OpenInEditor({ path, worded }: { path: string; worded?: boolean }) {
+  const workspace = useWorkspace();
+  return <Action label="Open in editor" worded={worded} run={() => void workspace.openInEditor(path)}><ExternalLink className="i" /></Action>;
+}
+
+function Action({ label, title = label, worded, disabled, run, children }: { label: string; title?: string; worded: boolean | undefined; disabled?: boolean; run: () => void; children: ReactNode }) {
+  return <button type="button" className={worded ? 'quiet' : 'icon'} aria-label={label} title={title} disabled={disabled} onClick={run}>{children}{worded && label}</button>;
+}

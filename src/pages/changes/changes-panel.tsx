@@ -1,0 +1,46 @@
+import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import { totalOf, type Changes } from '../state/changes.ts';
+import { Delta } from '../ui/delta.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { atTime } from '../ui/times.ts';
+import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
+import { folderOf, isRunning, isWhollyUndone, nameOf, stateOf } from './change-names.ts';
+import { ChangedFiles } from './changed-files.tsx';
+import { FileDiff } from './file-diff.tsx';
+import { UndoBar } from './undo-bar.tsx';
+import { useChanges } from './use-changes.ts';
+
+/** The changes of one turn in the dock: its files above, the chosen one below. */
+export function ChangesPanel({ changes }: { changes: Changes }) {
+  const { turns, turn, path } = useChanges(changes);
+  if (!turns) return <div className="dock-state"><WorkingLine>Reading the changes</WorkingLine></div>;
+  if (!turn || path === undefined) return <div className="dock-state"><StateLine mark="todo">No turn of this thread has changed a file yet.</StateLine></div>;
+  const total = totalOf(turn.changes);
+  return (
+    <>
+      <div className="sum">
+        <TurnPick changes={changes} turns={turns} turn={turn} /><span className="fact">{stateOf(turn)}</span><span className="push" />
+        <UndoTurn changes={changes} turn={turn} /><Delta {...total} />
+      </div>
+      <ChangedFiles changes={changes} turn={turn} path={path} />
+      <div className="sum path">
+        <b className="cut" title={path}>{nameOf(path)}</b><span className="where fact">{folderOf(path)}</span><span className="push" />
+        <UndoFile changes={changes} turn={turn} path={path} /><OpenInEditor path={path} />
+      </div>
+      <FileDiff changes={changes} turn={turn} path={path} layout="unified" />
+      <UndoBar changes={changes} />
+    </>
+  );
+}
+
+function TurnPick({ changes, turns, turn }: { changes: Changes; turns: readonly TurnCheckpointSummary[]; turn: TurnCheckpointSummary }) {
+  const title = isRunning(turn) ? 'This turn' : turn === turns[0] ? 'Last turn' : `Turn of ${atTime(turn.createdAt)}`;
+  if (turns.length === 1) return <b>{title}</b>;
+  return (
+    <Pick label="Turn" className="pick turn-pick" value={turn.id} onChange={id => changes.choose(id)}
+      choices={turns.map(each => ({ value: each.id, label: each.label || stateOf(each), note: isWhollyUndone(each) ? 'undone' : atTime(each.createdAt) }))}>
+      <b>{title}</b>
+    </Pick>
+  );
+}

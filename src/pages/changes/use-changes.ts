@@ -1,0 +1,18 @@
+import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import type { Changes } from '../state/changes.ts';
+import { useStore } from '../state/store.ts';
+
+export interface ShownChanges {
+  turns: readonly TurnCheckpointSummary[] | null;
+  turn: TurnCheckpointSummary | undefined;
+  path: string | undefined;
+}
+
+/** What is to be seen of a thread's changes: the chosen turn and file, or else the newest and its first. */
+export function useChanges(changes: Changes): ShownChanges {
+  const turns = useStore(changes.turns);
+  const chosen = useStore(changes.chosen);
+  const turn = turns?.find(({ id }) => id === chosen.turnId) ?? turns?.[0];
+  const path = (turn?.changes.find(change => change.path === chosen.path) ?? turn?.changes[0])?.path;
+  return { turns, turn, path };
+}

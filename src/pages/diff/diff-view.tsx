@@ -1,0 +1,96 @@
+import { memo, useMemo, useRef, useState, type CSSProperties, type ReactNode } from 'react';
+import { Virtualizer } from 'virtua';
+import type { Piece } from '../code/highlight.tsx';
+import { useHighlighter } from '../code/use-highlighter.ts';
+import { diffRows, indentOf, linesOf, type DiffRow, type Range, type SideLine, type Sides } from './diff-lines.ts';
+import { foldedRows, type DiffItem } from './diff-sections.ts';
+
+export type DiffLayout = 'unified' | 'split';
+
+/** Colours of longer texts would hold up the page. */
+const MOST_COLOURED = 150_000;
+
+type Colours = readonly Piece[][] | undefined;
+
+/** What differs between two texts, in one column or side by side. */
+export const DiffView = memo(function DiffView({ sides, language, layout }: { sides: Sides; language: string; layout: DiffLayout }) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const [opened, setOpened] = useState<ReadonlySet<number>>(new Set());
+  const rows = useMemo(() => diffRows(sides), [sides]);
+  const items = useMemo(() => foldedRows(rows, opened), [rows, opened]);
+  const before = useColours(sides.before, language);
+  const after = useColours(sides.after, language);
+  const lines = layout === 'split' ? items : inOneColumn(items);
+  return (
+    <div ref={scroller} className="diff scroll" tabIndex={0} role="region" aria-label="Changes of the file">
+      <Virtualizer scrollRef={scroller}>
+        {lines.map((item, index) => {
+          if (item.kind === 'gap') return <Gap key={`gap-${item.from}`} gap={item} onOpen={() => setOpened(now => new Set(now).add(item.from))} />;
+          return layout === 'split'
+            ? <div key={index} className="pair"><Line line={item.row.before} kind={item.row.changed ? 'del' : 'ctx'} colours={before} /><Line line={item.row.after} kind={item.row.changed ? 'add' : 'ctx'} colours={after} /></div>
+            : <Line key={index} line={item.row.after ?? item.row.before} kind={item.row.changed ? (item.row.after ? 'add' : 'del') : 'ctx'} colours={item.row.after ? after : before} />;
+        })}
+      </Virtualizer>
+    </div>
+  );
+});
+
+function Gap({ gap, onOpen }: { gap: DiffItem & { kind: 'gap' }; onOpen: () => void }) {
+  const hidden = gap.to - gap.from;
+  return <button type="button" className="gap" title={`Show ${hidden} unchanged lines`} onClick={onOpen}><span className="cut">{gap.title || `${hidden} unchanged lines`}</span></button>;
+}
+
+const SIGNS = { add: '+', del: '−', ctx: '' } as const;
+
+function Line({ line, kind, colours }: { line: SideLine | undefined; kind: keyof typeof SIGNS; colours: Colours }) {
+  if (!line) return <div className="void" />;
+  const indent = /^[ \t]*/.exec(line.text)?.[0].length ?? 0;
+  const style: CSSProperties & Record<`--${string}`, number> = { '--in': indentOf(line.text) };
+  return <div className={kind}><i>{line.number}</i><s>{SIGNS[kind]}</s><code style={style}>{draw(line, indent, colours?.[line.at])}</code></div>;
+}
+
+/** The line after its indentation, each piece in its colour and the changed words marked. */
+function draw({ text, words = [] }: SideLine, indent: number, pieces: readonly Piece[] = [{ text }]): ReactNode[] {
+  let at = 0;
+  return pieces.flatMap((piece, index) => {
+    const from = at;
+    at += piece.text.length;
+    return cut(from, at, words).map(([start, end, marked]) => {
+      const part = text.slice(Math.max(start, indent), Math.max(end, indent));
+      const coloured = piece.kind ? <span className={piece.kind}>{part}</span> : part;
+      return part && <span key={`${index}-${start}`}>{marked ? <b>{coloured}</b> : coloured}</span>;
+    });
+  });
+}
+
+/** Divides a run where marked words begin and end. */
+function cut(from: number, to: number, words: readonly Range[]): [from: number, to: number, marked: boolean][] {
+  const edges = [from, ...words.flat().filter(edge => edge > from && edge < to), to];
+  return edges.slice(1).map((end, index) => {
+    const start = edges[index] ?? from;
+    return [start, end, words.some(([first, last]) => first <= start && end <= last)];
+  });
+}
+
+/** Of every changed block, first what went, then what came. */
+function inOneColumn(items: readonly DiffItem[]): DiffItem[] {
+  const lines: DiffItem[] = [];
+  let came: DiffItem[] = [];
+  const row = (each: DiffRow): DiffItem => ({ kind: 'row', row: each });
+  for (const item of items) {
+    if (item.kind === 'row' && item.row.changed) {
+      const { before, after } = item.row;
+      if (before) lines.push(row({ before, changed: true }));
+      if (after) came.push(row({ after, changed: true }));
+      continue;
+    }
+    lines.push(...came, item);
+    came = [];
+  }
+  return [...lines, ...came];
+}
+
+function useColours(text: string | undefined, language: string): Colours {
+  const highlighter = useHighlighter();
+  return useMemo(() => (highlighter && text && text.length < MOST_COLOURED ? highlighter.highlightLines(linesOf(text).join('\n'), language) : undefined), [highlighter, text, language]);
+}

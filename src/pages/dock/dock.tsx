@@ -1,0 +1,51 @@
+import { Maximize2, X } from 'lucide-react';
+import type { KeyboardEvent, ReactNode } from 'react';
+import { ChangesPanel } from '../changes/changes-panel.tsx';
+import type { DockTab } from '../state/navigation.ts';
+import type { OpenThread } from '../state/open-thread.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { useKeys } from '../ui/use-keys.ts';
+
+const TABS: { id: DockTab; name: string; fact?: (open: OpenThread) => ReactNode }[] = [
+  { id: 'changes', name: 'Changes', fact: open => <ChangedCount open={open} /> },
+];
+
+/** What the open thread has to show beside its conversation. */
+export function DockHead({ open, tab }: { open: OpenThread; tab: DockTab }) {
+  const { navigation } = useWorkspace();
+  const keys = useKeys();
+  const move = (event: KeyboardEvent<HTMLElement>) => {
+    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
+    const next = step && TABS[(TABS.findIndex(each => each.id === tab) + step + TABS.length) % TABS.length];
+    if (!next) return;
+    event.preventDefault();
+    navigation.openDock(next.id);
+    document.getElementById(`tab-${next.id}`)?.focus();
+  };
+  return (
+    <header className="bar head-dock">
+      <div className="tabs" role="tablist" aria-label="Beside the conversation" onKeyDown={move}>
+        {TABS.map(({ id, name, fact }) => (
+          <button key={id} id={`tab-${id}`} type="button" role="tab" aria-selected={id === tab} aria-controls="dock" tabIndex={id === tab ? 0 : -1} onClick={() => navigation.openDock(id)}>{name} {fact?.(open)}</button>
+        ))}
+      </div>
+      <span className="push" />
+      {tab === 'changes' && <button type="button" className="icon" aria-label="Wide view" title={`Wide view  ${keys('wide-changes')}`} onClick={() => navigation.openSheet({ kind: 'changes' })}><Maximize2 className="i" /></button>}
+      <button type="button" className="icon" aria-label="Close the dock" title={`Close  ${keys('toggle-dock')}`} onClick={() => navigation.closeDock()}><X className="i" /></button>
+    </header>
+  );
+}
+
+export function Dock({ open, tab }: { open: OpenThread; tab: DockTab }) {
+  return (
+    <aside id="dock" className="dock" role="tabpanel" aria-labelledby={`tab-${tab}`}>
+      {tab === 'changes' && <ChangesPanel key={open.threadId} changes={open.changes} />}
+    </aside>
+  );
+}
+
+function ChangedCount({ open }: { open: OpenThread }) {
+  const files = useStore(open.changes.turns)?.[0]?.changes.length;
+  return files ? <span className="fact">{files}</span> : null;
+}
