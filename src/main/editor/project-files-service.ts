@@ -7,6 +7,7 @@ import type { Project } from '../../lib/types/project.ts';
 import type { DirectorySize, ProjectFileEntry, ProjectFileInfo, ProjectFilesChange, ProjectReference, ProjectTextFile } from '../../lib/types/project-file.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { resolveCitationPath } from './project-files/citation-paths.ts';
+import { listSmallDirectory } from './project-files/directory-listing.ts';
 import { measureDirectorySize, totalFileBytes } from './project-files/directory-size.ts';
 import { isWithinRoot, scopedKey, threadKey } from './project-files/project-files-paths.ts';
 import { ProjectFilesRootResolver, usesThreadWorkspaceMount } from './project-files/project-files-roots.ts';
@@ -71,7 +72,8 @@ export class ProjectFilesService {
   async listDirectory(projectId: string, relativeDirectory: string, scopeBucketId?: string, threadId?: string): Promise<ProjectFileEntry[]> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
     const directory = await this.roots.resolveExistingPath(root, relativeDirectory, true);
-    const entries = await this.#options.backgroundIo({ kind: 'list-directory', root, directory, relativeDirectory });
+    const where = { root, directory, relativeDirectory };
+    const entries = await listSmallDirectory(where) ?? await this.#options.backgroundIo({ kind: 'list-directory', ...where });
     // Whoever opens a tree will look for something in it, and wants to see it change.
     if (relativeDirectory === '') void this.#options.fileIndex?.prewarm(treeKey(projectId, scopeBucketId, threadId), root);
     return entries;

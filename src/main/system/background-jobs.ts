@@ -1,13 +1,12 @@
-import { opendir, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
-import { isSymlinkedDirectoryInsideRoot, MAX_DIRECTORY_ENTRIES } from '../editor/project-files/project-files-paths.ts';
-import type { BackgroundRequest, BackgroundValue, DirectoryEntry, RemovedTrees } from './background-io.ts';
+import { rm } from 'node:fs/promises';
+import { listDirectory } from '../editor/project-files/directory-listing.ts';
+import type { BackgroundRequest, BackgroundValue, RemovedTrees } from './background-io.ts';
 
 /** Each kind's code is loaded on its first use, so that a worker carries only what it runs. */
 export async function runBackgroundJob(request: BackgroundRequest): Promise<BackgroundValue> {
   switch (request.kind) {
     case 'list-directory':
-      return listDirectory(request.root, request.directory, request.relativeDirectory);
+      return listDirectory(request);
     case 'remove-trees':
       return removeTrees(request.paths, request.force);
     case 'project-icon': {
@@ -30,32 +29,6 @@ export async function runBackgroundJob(request: BackgroundRequest): Promise<Back
       const { fileTurnStreamSource, readTurnStreamLog } = await import('../chat/turn-stream-log.ts');
       return readTurnStreamLog(fileTurnStreamSource(request.path), request.fromByte, request.size, request.windowStartTs, request.windowEndTs);
     }
-  }
-}
-
-async function listDirectory(root: string, directory: string, relativeDirectory: string): Promise<DirectoryEntry[]> {
-  const entries: DirectoryEntry[] = [];
-  for await (const entry of await opendir(directory)) {
-    const kind = entry.isFile() ? 'file' : entry.isDirectory() ? 'directory'
-      : entry.isSymbolicLink() ? await linkKind(root, join(directory, entry.name)) : undefined;
-    if (!kind) continue;
-    if (entries.length === MAX_DIRECTORY_ENTRIES) {
-      throw new Error(`Directory contains more than ${MAX_DIRECTORY_ENTRIES.toLocaleString('en-US')} visible entries`);
-    }
-    entries.push({ name: entry.name, path: relativeDirectory ? `${relativeDirectory}/${entry.name}` : entry.name, kind });
-  }
-  const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
-  return entries.sort((left, right) => left.kind === right.kind ? compare(left.name, right.name) : left.kind === 'directory' ? -1 : 1);
-}
-
-/** A link to a folder shows as one only when the folder lies inside the root. */
-async function linkKind(root: string, path: string): Promise<'file' | 'directory' | undefined> {
-  try {
-    const target = await stat(path);
-    if (target.isFile()) return 'file';
-    return target.isDirectory() && await isSymlinkedDirectoryInsideRoot(root, path) ? 'directory' : undefined;
-  } catch {
-    return undefined;
   }
 }
 
