@@ -42,6 +42,7 @@ import { bootDataGate } from './boot-gate.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { createAgentProcesses } from './agent-processes.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
+import { tidyCheckpoints } from './checkpoint-upkeep.ts';
 import { createChatEngine } from './conversation-services.ts';
 import { createFileServices, startFilePreviews } from './file-services.ts';
 import { createHarnessStores, registerHarnessServices, takeUpAddedAgents } from './harness-services.ts';
@@ -50,6 +51,7 @@ import { createScopeServices } from './scope-services.ts';
 import { startSecretServices } from './secret-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
+import { startTerminals } from './terminal-services.ts';
 import { createUsageServices } from './usage-services.ts';
 
 export interface ServiceOptions {
@@ -108,7 +110,12 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     onChange: (...change) => threadBroadcast.broadcastThreadUpdate(...change),
     onDraftChange: (...change) => threadBroadcast.sendThreadDraftUpdated(...change),
     onDelete: (thread) => chatEngine.units['threads-delete'].tearDownThread(thread),
-    onDeleted: async (threads) => threads.forEach((thread) => threadBroadcast.broadcastThreadDeleted(thread)),
+    onDeleted: async (threads) => {
+      threads.forEach((thread) => threadBroadcast.broadcastThreadDeleted(thread));
+      for (const projectId of new Set(threads.map((thread) => thread.projectId))) {
+        checkpointManager.pruneUnusedBlobs(projectId).catch((error: unknown) => Logger.error('The contents of deleted turns could not be removed', error));
+      }
+    },
   });
   threadManager.transcripts.setTranscriptChangeListener((projectId, threadId) => {
     usage.noteTranscriptChange(threadId);
@@ -121,6 +128,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     shell, pipeline, projects: projectManager, backgroundIo, scopeRoots, later: { get chatEngine() { return chatEngine; } },
   });
   const checkpointManager = new CheckpointManager(database);
+  pipeline.add('services', 'changes of turns', () => checkpointManager.dispose());
   const agentProcesses = createAgentProcesses(shell, root);
   const instances = new InstanceRegistry({ directory: join(root, 'instances/live') });
   // The others may take over what this one did only when its agents have ended.
@@ -200,10 +208,13 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     activeProjects: () => getActiveThreadProjects(database),
     async openDataStores() {
       instances.start();
-      await Promise.all([
+      const opened = Promise.all([
         storage.initialize().then(() => startupTelemetry.mark('storage:ready')),
         trackStartupStep('database:init', () => database.init()).then(() => startupTelemetry.mark('database:ready')),
       ]);
+      // Their program code is loaded while the database opens.
+      startTerminals({ ipc: gatedIpc, chatEngine, pipeline, projects: projectManager, scopeRoots, acpAgents: harnessStores.acpAgents });
+      await opened;
       await projectManager.ensureInboxProject();
       recovery.noteWorkLeftBehind();
     },
@@ -214,6 +225,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
         recovery.start(), providerConnection.checkAll(), takeUpAddedAgents(harnessStores, chatEngine),
         scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)),
       ]);
+      void tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace() });
     },
   };
 }

@@ -1,4 +1,4 @@
-import { lstatSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, rmSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -6,7 +6,7 @@ import { generateId } from '../../../lib/ids.ts';
 import type { TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
 import type { Row } from '../../../lib/types/database.ts';
 import { WorkSlices } from '../../git/project-listing.ts';
-import { atomicWrite, isMissing } from '../config-files.ts';
+import { atomicWrite } from '../config-files.ts';
 import { cutToChanges } from './checkpoint-record.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { assertId } from './checkpoint-summary.ts';
@@ -103,13 +103,11 @@ export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Pro
   return store.withBlobLock(projectId, async () => {
     const blobs = store.blobs(projectId);
     const startedAt = Date.now();
+    const folder = blobs.directoryPath();
+    if (!existsSync(folder)) return 0;
     // First of all: whoever captures files from here on stores them again.
     await atomicWrite(blobs.revisionPath(), generateId());
-    const folder = blobs.directoryPath();
-    const names = await readdir(folder).catch((error: unknown) => {
-      if (!isMissing(error)) throw error;
-      return [];
-    });
+    const names = await readdir(folder);
     await removeLeftOpenings(store, projectId, startedAt);
     const used = names.length === 0 ? undefined : await referencedHashes(store, projectId);
     if (!used) return 0;

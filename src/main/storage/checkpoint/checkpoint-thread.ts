@@ -7,7 +7,7 @@ import type { CheckpointMessage, CheckpointRequest, CheckpointWorkerData } from 
 export class CheckpointThread {
   readonly #databasePath: string;
   readonly #log: Log;
-  readonly #waiting = new Map<number, PromiseWithResolvers<unknown>>();
+  readonly #waiting = new Map<number, PromiseWithResolvers<unknown> & { isUpkeep: boolean }>();
   #worker: Worker | undefined;
   #lastId = 0;
 
@@ -18,19 +18,19 @@ export class CheckpointThread {
 
   run(request: Omit<CheckpointRequest, 'id'>): Promise<unknown> {
     const worker = this.#worker ??= this.#start();
-    const answer = Promise.withResolvers<unknown>();
+    const answer = { ...Promise.withResolvers<unknown>(), isUpkeep: request.operation === 'maintainOnLaunch' || request.operation === 'pruneUnusedBlobs' };
     this.#lastId += 1;
     this.#waiting.set(this.#lastId, answer);
     // The process must not end before a turn is written.
-    worker.ref();
+    if (!answer.isUpkeep) worker.ref();
     worker.postMessage({ id: this.#lastId, ...request });
     return answer.promise;
   }
 
-  /** Waits for what is still being done. */
+  /** Waits for what is still being done, save for upkeep: the next start goes on with it. */
   async dispose(): Promise<void> {
     if (!this.#worker) return;
-    await Promise.allSettled(this.#waiting.values().map(({ promise }) => promise));
+    await Promise.allSettled(this.#waiting.values().filter(({ isUpkeep }) => !isUpkeep).map(({ promise }) => promise));
     await this.run({ operation: 'flush', args: [] }).catch(() => undefined);
     const worker = this.#worker;
     this.#worker = undefined;
@@ -42,6 +42,7 @@ export class CheckpointThread {
     const worker = new Worker(entryUrl('./storage/checkpoint/checkpoint-worker.ts'), { workerData, name: 'checkpoints' });
     worker.on('message', (message: CheckpointMessage) => this.#receive(message));
     worker.on('error', (error: unknown) => this.#fail(worker, error));
+    worker.unref();
     worker.on('exit', () => this.#fail(worker, new Error('The thread that keeps the changes of turns has ended')));
     return worker;
   }
@@ -50,7 +51,7 @@ export class CheckpointThread {
     if ('log' in message) return this.#log[message.log](...message.args);
     const answer = this.#waiting.get(message.id);
     this.#waiting.delete(message.id);
-    if (this.#waiting.size === 0) this.#worker?.unref();
+    if (this.#waiting.values().every(({ isUpkeep }) => isUpkeep)) this.#worker?.unref();
     if ('error' in message) answer?.reject(new Error(message.error));
     else answer?.resolve(message.value);
   }

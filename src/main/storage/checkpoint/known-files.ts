@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { deserialize, serialize } from 'node:v8';
 import type { KnownFiles } from '../../git/change-tracking-service.ts';
 import { isRecord } from '../../../lib/validation.ts';
@@ -54,8 +54,8 @@ function pathOf(projectId: string): string {
 
 function write(path: string, { root, revision, paths, statuses, known }: KnownFiles): void {
   const temporary = `${path}.${process.pid}.tmp`;
+  // Never makes the folder: the project may have been deleted meanwhile.
   try {
-    mkdirSync(dirname(path), { recursive: true });
     const contents = known.map(file => (file ? `${file.hash}${file.binary ? '*' : ' '}${file.size}` : '')).join('\0');
     writeFileSync(temporary, serialize({ root, revision, paths: paths.join('\0'), contents, statuses: Float64Array.from(statuses) }), { mode: 0o600 });
     renameSync(temporary, path);
