@@ -8,6 +8,7 @@ import type { ProjectFilesChange } from '../types/project-file.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../types/scope-worktree.ts';
 import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.ts';
 import type { Thread } from '../types/thread.ts';
+import type { ForeignRun } from '../types/thread-transfer.ts';
 import { channel, type CallOf } from './channel.ts';
 
 /** What the main process tells pages, beside the output and exit of each terminal. */
@@ -99,7 +100,7 @@ export const appEvents = {
   'thread:operationError': channel<(options: { message: string; projectId: string; threadId: string }) => void>(),
   'thread:messagesChanged': channel<(projectId: string, threadId: string) => void>(),
   'thread:draftUpdated': channel<(projectId: string, threadId: string, drafting: boolean, draftJson?: string) => void>(),
-  'thread:foreignRunsChanged': channel<(entries: { projectId: string; threadId: string; ownerPid: number; workflow: boolean }[]) => void>(),
+  'thread:foreignRunsChanged': channel<(runs: ForeignRun[]) => void>(),
   'threads:searchIntent': channel<(options: { query: string; requestId: number; results: unknown[] }) => void>(),
   'updater:status': channel<(updaterStatus: unknown) => void>(),
   'updater:waiting': channel<(options: { threads: number; downloads: number; speech: number }) => void>(),

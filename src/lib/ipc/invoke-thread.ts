@@ -3,6 +3,7 @@ import type { CheckpointFileDiff, TurnCheckpointSummary } from '../types/checkpo
 import type { TaskManagerSnapshot } from '../types/task-manager.ts';
 import type { CreateThreadInput, Thread, ThreadContextUsage, ThreadSettings, ThreadStatus, ThreadUpdateInput } from '../types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../types/thread-search.ts';
+import type { ForeignRun, ThreadTransferResult } from '../types/thread-transfer.ts';
 import type { EfficiencyKpis, HarnessUsage } from '../types/usage-report.ts';
 import { channel } from './channel.ts';
 
@@ -87,6 +88,6 @@ export const invokeThreadContract = {
   'thread:moveScope': channel<(projectId: string, threadId: string, scopeBucketId: string) => { ok: true; thread: Thread } | { ok: false; refusal: string }>(),
   'thread:updateSettings': channel<(projectId: string, threadId: string, settings: ThreadSettings) => Thread>(),
   'thread:setIndependentAudit': channel<(projectId: string, threadId: string, enabled: boolean) => Thread>(),
-  'thread:listForeignRuns': channel<() => unknown>(),
-  'thread:transferRun': channel<(projectId: string, threadId: string) => { ok: boolean; noLongerForeign?: boolean; reason?: string }>(),
+  'thread:listForeignRuns': channel<() => ForeignRun[]>(),
+  'thread:transferRun': channel<(projectId: string, threadId: string) => ThreadTransferResult>(),
 };

@@ -4,7 +4,7 @@ import type { AgentMessage, SubagentPart } from './agent-message.ts';
 import type { HarnessAuthStatus } from './harness.ts';
 import type { PermissionReply } from './permission.ts';
 import type { ProviderCatalog } from './provider-catalog.ts';
-import type { HandedOffWorker } from './thread-transfer.ts';
+import type { ResumableWorker } from './thread-transfer.ts';
 import type { ThreadSettings } from './thread.ts';
 import type { MessageTokens, PricingProvenance } from './usage.ts';
 import type {
@@ -281,7 +281,7 @@ export interface AgentDriver {
     projectPath: string, sessionId: string,
   ): Promise<{ hostPid: number | null; nativeSessionId: string }>;
   prefillSubagentCards?(projectPath: string, sessionId: string, cards: SubagentPart[]): void;
-  resumeHandedOffWorkers?(projectPath: string, sessionId: string, workers: HandedOffWorker[]): Promise<void>;
+  resumeResumableWorkers?(projectPath: string, sessionId: string, workers: ResumableWorker[]): Promise<void>;
 
   /** Drops memory held for an idle project; never touches a running turn. */
   releaseProjectResources?(projectPath: string): void | Promise<void>;
