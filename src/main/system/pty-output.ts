@@ -1,0 +1,249 @@
+import { lastText } from '../../lib/text-bounds.ts';
+
+/** Joins the output of a moment into one message. */
+export const PTY_OUTPUT_TICK_MS = 16;
+/** With the tick a bound of 4 MB a second, which a page can still draw. */
+export const PTY_OUTPUT_CHUNK_CHARS = 32_768;
+export const MAX_CHUNKS_PER_TICK = 2;
+const PAUSE_AT_CHARS = 524_288;
+const RESUME_AT_CHARS = 131_072;
+
+/** The most a page may have before it. */
+export const WINDOW_SIZE = 262_144;
+export const HIGH_WATER = 524_288;
+export const CHUNK_SIZE = 65_536;
+
+/** As much as a page that loaded again can be shown. */
+const MAX_KEPT_CHARS = 262_144;
+const ESCAPE = '\u001B';
+const BELL = '\u0007';
+/** Questions to the terminal: it has answered them, and would type its answers a second time. */
+const TERMINAL_QUERIES = new RegExp(
+  `${ESCAPE}(?:\\[[?>=]?[\\d;]*(?:[cn]|\\$p)|\\][\\d;]+;\\?(?:${BELL}|${ESCAPE}\\\\)|P[+$]q[^${ESCAPE}]*${ESCAPE}\\\\)`, 'g',
+);
+
+export interface PausableProcess {
+  pause(): void;
+  resume(): void;
+}
+
+/** Answers whether a page took the text. */
+export type SendOutput = (text: string) => boolean;
+
+/** What a terminal still has to say, and the end of what it has said. */
+export class TerminalText {
+  #waiting = '';
+  #said = '';
+  #isCut = false;
+
+  get waiting(): number {
+    return this.#waiting.length;
+  }
+
+  add(data: string): void {
+    this.#waiting += data;
+  }
+
+  /** The front of what waits, never ending in half a character. */
+  take(limit: number): string {
+    let length = Math.min(limit, this.#waiting.length);
+    if (length < this.#waiting.length && isHighSurrogate(this.#waiting.charCodeAt(length - 1))) length -= 1;
+    if (length <= 0) return '';
+    const chunk = this.#waiting.slice(0, length);
+    this.#waiting = this.#waiting.slice(length);
+    this.#said += chunk;
+    if (this.#said.length > 2 * MAX_KEPT_CHARS) {
+      this.#said = lastText(this.#said, MAX_KEPT_CHARS);
+      this.#isCut = true;
+    }
+    return chunk;
+  }
+
+  /** Everything that is kept waits again. */
+  rewind(): void {
+    const said = this.#isCut ? this.#said.slice(this.#said.indexOf('\n') + 1) : this.#said;
+    this.#waiting = said.replace(TERMINAL_QUERIES, '') + this.#waiting;
+    this.#said = '';
+    this.#isCut = false;
+  }
+
+  drop(): void {
+    this.#waiting = '';
+  }
+}
+
+/** Paces a shell. The page answers nothing, so the pace itself is bounded. */
+export class PtyOutputCoalescer {
+  readonly #process: PausableProcess;
+  readonly #send: SendOutput;
+  readonly #text: TerminalText;
+  #timer: NodeJS.Timeout | undefined;
+  #paused = false;
+  #disposed = false;
+
+  constructor(process: PausableProcess, send: SendOutput, text = new TerminalText()) {
+    this.#process = process;
+    this.#send = send;
+    this.#text = text;
+  }
+
+  get paused(): boolean {
+    return this.#paused;
+  }
+
+  push(data: string): void {
+    if (this.#disposed || data === '') return;
+    this.#text.add(data);
+    if (!this.#paused && this.#text.waiting >= PAUSE_AT_CHARS) {
+      this.#paused = true;
+      this.#process.pause();
+    }
+    this.#arm();
+  }
+
+  /** For a page that has nothing of it yet. */
+  replay(): void {
+    if (this.#disposed) return;
+    this.#text.rewind();
+    this.#arm();
+  }
+
+  flush(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    while (this.#text.waiting > 0) this.#sendChunk();
+  }
+
+  dispose(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#text.drop();
+    this.#resume();
+    this.#disposed = true;
+  }
+
+  #arm(): void {
+    if (this.#timer !== undefined || this.#disposed || this.#text.waiting === 0) return;
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined;
+      for (let sent = 0; sent < MAX_CHUNKS_PER_TICK && this.#text.waiting > 0; sent += 1) this.#sendChunk();
+      this.#arm();
+    }, PTY_OUTPUT_TICK_MS).unref();
+  }
+
+  #sendChunk(): void {
+    const chunk = this.#text.take(PTY_OUTPUT_CHUNK_CHARS);
+    if (chunk !== '') this.#send(chunk);
+    if (this.#text.waiting <= RESUME_AT_CHARS) this.#resume();
+  }
+
+  #resume(): void {
+    if (!this.#paused) return;
+    this.#paused = false;
+    this.#process.resume();
+  }
+}
+
+/** Paces a command whose output the page acknowledges: a full window waits, and in the end the process with it. */
+export class PtyOutputBuffer {
+  readonly #process: PausableProcess;
+  readonly #send: SendOutput;
+  readonly #text: TerminalText;
+  #outstanding = 0;
+  #timer: NodeJS.Timeout | undefined;
+  #finish: (() => void) | undefined;
+  #paused = false;
+  #disposed = false;
+
+  constructor(process: PausableProcess, send: SendOutput, text = new TerminalText()) {
+    this.#process = process;
+    this.#send = send;
+    this.#text = text;
+  }
+
+  get paused(): boolean {
+    return this.#paused;
+  }
+
+  push(data: string): void {
+    if (this.#disposed) return;
+    this.#text.add(data);
+    if (!this.#paused && this.#held() >= HIGH_WATER) {
+      this.#paused = true;
+      this.#process.pause();
+    }
+    this.#schedule();
+  }
+
+  acknowledge(length: number): void {
+    if (!Number.isSafeInteger(length) || length <= 0 || length > this.#outstanding) return;
+    this.#outstanding -= length;
+    this.#goOn();
+  }
+
+  /** The page that had output before it is gone, and nobody will acknowledge it. */
+  forgive(): void {
+    this.#outstanding = 0;
+    this.#goOn();
+  }
+
+  /** For a page that has nothing of it yet. */
+  replay(): void {
+    if (this.#disposed) return;
+    this.#text.rewind();
+    this.forgive();
+  }
+
+  /** Calls back when everything was sent and acknowledged. */
+  end(finished: () => void): void {
+    if (this.#disposed) {
+      finished();
+      return;
+    }
+    this.#finish = finished;
+    this.#schedule();
+  }
+
+  dispose(): void {
+    this.#disposed = true;
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#text.drop();
+    this.#finish = undefined;
+  }
+
+  #held(): number {
+    return this.#text.waiting + this.#outstanding;
+  }
+
+  #goOn(): void {
+    if (this.#paused && this.#held() < WINDOW_SIZE) {
+      this.#paused = false;
+      if (!this.#finish) this.#process.resume();
+    }
+    this.#schedule();
+  }
+
+  #schedule(): void {
+    if (this.#disposed || this.#timer !== undefined) return;
+    if (this.#text.waiting === 0 && this.#outstanding === 0 && this.#finish) {
+      const finished = this.#finish;
+      this.dispose();
+      finished();
+      return;
+    }
+    if (this.#text.waiting === 0 || this.#outstanding >= WINDOW_SIZE) return;
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined;
+      const chunk = this.#text.take(Math.min(CHUNK_SIZE, WINDOW_SIZE - this.#outstanding));
+      if (chunk === '') return;
+      // What reached nobody is not waited for.
+      if (this.#send(chunk)) this.#outstanding += chunk.length;
+      this.#goOn();
+    }, PTY_OUTPUT_TICK_MS);
+  }
+}
+
+function isHighSurrogate(unit: number): boolean {
+  return unit >= 0xd800 && unit <= 0xdbff;
+}
