@@ -1,0 +1,81 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import { RunningApp, TestHome } from './running-app.ts';
+
+declare const api: PageApi;
+declare const heard: Record<string, string>;
+
+/** Serves a repository to whoever knows the password, as a plain web server does. */
+async function serveRepository(home: TestHome) {
+  const bare = join(home.folder, 'served/ledger.git');
+  const work = home.makeFolder('work');
+  const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@example.invalid', ...args], { cwd: work, stdio: 'ignore' });
+  git('init', '-qb', 'main');
+  git('commit', '-qm', 'Start', '--allow-empty');
+  git('clone', '-q', '--bare', '.', bare);
+  git('--git-dir', bare, 'update-server-info');
+  const allowed = `Basic ${btoa('ada:engine')}`;
+  const server = createServer(({ url = '', headers }, response) => {
+    if (headers.authorization !== allowed) return response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="ledger"' }).end();
+    const path = join(home.folder, 'served', new URL(url, 'http://x').pathname);
+    return existsSync(path) ? response.end(readFileSync(path)) : response.writeHead(404).end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/ledger.git`, [Symbol.dispose]: () => server.close() };
+}
+
+/** Collects what a terminal says, and acknowledges it. */
+const listen = (page: Page, id: string) => page.evaluate((terminal) => {
+  const texts = ((globalThis as { heard?: Record<string, string> }).heard ??= {});
+  texts[terminal] = '';
+  api.on(`pty:data:${terminal}`, (text) => {
+    texts[terminal] += text;
+    api.send('pty:ack', terminal, text.length);
+  });
+  api.on(`pty:exit:${terminal}`, (code) => { texts[terminal] += `[exit ${code}]`; });
+}, id);
+const output = (page: Page, id: string) => expect.poll(() => page.evaluate((terminal) => heard[terminal], id));
+const type = (page: Page, id: string, text: string) => page.evaluate((typed) => api.send('pty:write', ...typed), [id, text] as const);
+
+test('a clone asks for its password, and a shell outlives the page but not the app', async () => {
+  using home = new TestHome();
+  using repository = await serveRepository(home);
+  await using app = await RunningApp.start(home);
+  const { page } = app;
+
+  await listen(page, 'clone');
+  const { destination } = await page.evaluate(async (url) => {
+    const { command, args, ...handoff } = await api.invoke('git:cloneHandoff', { url });
+    await api.invoke('pty:createCommand', 'clone', command, args, 80, 24, 600_000);
+    return handoff;
+  }, repository.url);
+  await output(page, 'clone').toContain('Username for');
+  await type(page, 'clone', 'ada\r');
+  await output(page, 'clone').toContain('Password for');
+  await type(page, 'clone', 'engine\r');
+  await output(page, 'clone').toContain('[exit 0]');
+  expect(existsSync(join(destination, '.git/HEAD'))).toBe(true);
+
+  const project = await page.evaluate((path) => api.invoke('project:create', { name: 'Ledger', path }), destination);
+  const open = () => page.evaluate((projectId) => api.invoke('pty:create', 'shell', projectId, '', 80, 24), project.id);
+  await listen(page, 'shell');
+  const shell = await open();
+  await type(page, 'shell', 'sleep 600 & echo "in $PWD"\r');
+  await output(page, 'shell').toContain(`in ${destination}`);
+  const loaded = page.waitForEvent('load');
+  await page.evaluate(() => location.reload());
+  await loaded;
+  await listen(page, 'shell');
+  expect(await open()).toEqual(shell);
+  await output(page, 'shell').toContain(`in ${destination}`);
+
+  await page.close({ runBeforeUnload: true });
+  await expect.poll(() => app.process.exitCode).toBe(0);
+  await expect.poll(() => home.processes()).toEqual([]);
+});
