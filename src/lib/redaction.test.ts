@@ -9,6 +9,7 @@ test.each([
   ['token=abc;password: hunter2 api-key = k', 'token=[REDACTED];password: [REDACTED] api-key = [REDACTED]'],
   ['{"password":"a b, \\"c\\"","user":"ann"}', '{"password":"[REDACTED]","user":"ann"}'],
   ['{"body":"{\\"access_token\\":\\"a b\\",\\"n\\":1}"}', '{"body":"{\\"access_token\\":\\"[REDACTED]\\",\\"n\\":1}"}'],
+  ['env OPENAI_API_KEY=sk-1 client_secret: x', 'env OPENAI_API_KEY=[REDACTED] client_secret: [REDACTED]'],
   ['{"token":42}', '{"token":[REDACTED]}'],
   ['https://x.test/cb?refresh_token=a,b&page=2', 'https://x.test/cb?refresh_token=[REDACTED]&page=2'],
   ['{"secret":"cut off', '{"secret":"[REDACTED]'],

@@ -12,7 +12,7 @@ const BEARER = /\b(bearer)\s+[\w.~+/=-]+/gi;
  * brackets and quotes around it alone.
  */
 const NAMED_SECRET = new RegExp(
-  `\\b((?:${SECRET_NAME})\\\\*["']?\\s*[:=]\\s*)(?:`
+  `(?<![a-z0-9])((?:${SECRET_NAME})\\\\*["']?\\s*[:=]\\s*)(?:`
   + `(")(?:[^"\\\\]|\\\\.)*`
   + `|(')(?:[^'\\\\]|\\\\.)*`
   + `|(\\\\+["'])[\\s\\S]*?(?=\\4|$)`
