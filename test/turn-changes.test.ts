@@ -1,0 +1,45 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { TurnCheckpointSummary } from '../src/lib/types/checkpoint.ts';
+import { RunningApp, TestHome, waitFor } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+
+/** Asks a channel about the newest thread, as the window's own page does. */
+function ask(page: Page, channel: string, ...args: string[]): Promise<TurnCheckpointSummary[]> {
+  return page.evaluate<TurnCheckpointSummary[]>(`(async () => {
+    const [thread] = await api.invoke('thread:listRecent', { limit: 1 });
+    return api.invoke(${JSON.stringify(channel)}, thread.projectId, thread.id, ...${JSON.stringify(args)});
+  })()`);
+}
+
+test('what an agent changed is listed, and can be undone after a restart', async () => {
+  await using model = await ModelServer.start();
+  using home = new TestHome();
+  const notes = join(home.makeFolder('ledger-api'), 'notes.txt');
+  writeFileSync(notes, 'one\n');
+  const environment = { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1' };
+  let id = '';
+  {
+    await using app = await RunningApp.start(home, { dialogAnswers: [[join(notes, '..')]], environment });
+    const { page } = app;
+    await page.getByRole('button', { name: /^Open a folder/ }).click();
+    await page.getByRole('combobox', { name: 'Agent' }).click();
+    await page.getByRole('option', { name: 'Claude Code' }).click();
+    model.script({ text: 'I add a line.', run: `echo two >> ${notes} && rm -f ${notes}.old` }, { text: 'Both lines are there.' });
+    await page.getByRole('textbox', { name: 'Message' }).fill('Add the second line');
+    await page.keyboard.press('Enter');
+    const conversation = page.getByRole('region', { name: 'Conversation' });
+    await conversation.getByRole('region', { name: 'Permission request' }).getByRole('button', { name: /^Allow once/ }).click();
+    await conversation.getByText('Both lines are there.').waitFor();
+    const done = await waitFor(async () => (await ask(page, 'checkpoint:list')).find(({ status }) => status === 'completed'));
+    expect(done).toMatchObject({ label: 'Add the second line', changes: [{ path: 'notes.txt', kind: 'modified', additions: 1, deletions: 0 }] });
+    ({ id } = done);
+    expect(await app.stop()).toBe(0);
+  }
+  await using app = await RunningApp.start(home, { environment });
+  expect(await ask(app.page, 'checkpoint:rollback', id)).toMatchObject([{ id, status: 'rolled_back', rolledBackPaths: ['notes.txt'] }]);
+  expect(readFileSync(notes, 'utf8')).toBe('one\n');
+  expect(await app.stop()).toBe(0);
+});
