@@ -3,6 +3,7 @@ import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
+import { printFigures } from './figures.ts';
 
 const THREADS = 1_000;
 const ROUND_TRIPS = 1_000;
@@ -43,12 +44,6 @@ function measureRoundTrips(page: Page): Promise<number[]> {
   }, ROUND_TRIPS);
 }
 
-function print(name: string, values: readonly number[], digits = 0): void {
-  const sorted = values.toSorted((a, b) => a - b);
-  const at = (share: number): string => (sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? Number.NaN).toFixed(digits).padStart(6);
-  console.log(`${name.padEnd(44)} median ${at(0.5)} ms   worst ${at(1)} ms`);
-}
-
 using home = new TestHome();
 {
   await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('project')]] });
@@ -65,6 +60,6 @@ for (let start = 1; start <= starts; start += 1) {
   await app.stop();
 }
 const phases = readPhases(home).slice(before);
-print('start to painted window', phases.map((each) => each['window:visualReady'] ?? Number.NaN));
-print(`start to conversation, ${THREADS} threads`, phases.map((each) => each['conversation:ready'] ?? Number.NaN));
-print('page to main process and back', roundTrips, 2);
+printFigures('start to painted window', phases.map((each) => each['window:visualReady'] ?? Number.NaN));
+printFigures(`start to conversation, ${THREADS} threads`, phases.map((each) => each['conversation:ready'] ?? Number.NaN));
+printFigures('page to main process and back', roundTrips, 'ms', 2);

@@ -53,6 +53,7 @@ export interface ModelRequest {
   tools: string[];
   /** Everything the agent sent, as one text to search in. */
   text: string;
+  receivedAt: number;
 }
 
 const APIS: readonly ModelApi[] = [anthropicMessages, openAiChat, openAiResponses];
@@ -65,6 +66,8 @@ export class ModelServer {
   readonly requests: ModelRequest[] = [];
   /** Answers requests that offer no tools; a step of the script when absent. */
   sideAnswer: ((request: ModelRequest) => ModelStep | undefined) | undefined;
+  /** Hears of each piece of an answer as it leaves. */
+  onFrame: ((frame: string) => void) | undefined;
   readonly #server: Server;
   readonly #steps: ModelStep[] = [];
 
@@ -109,7 +112,7 @@ export class ModelServer {
       sendJson(response, request.method === 'HEAD' ? 200 : 404, { error: { message: `Nothing at ${path}` } });
       return;
     }
-    const asked: ModelRequest = { path, headers: request.headers, body, tools: api.offeredTools(body), text: JSON.stringify(body) };
+    const asked: ModelRequest = { path, headers: request.headers, body, tools: api.offeredTools(body), text: JSON.stringify(body), receivedAt: Date.now() };
     this.requests.push(asked);
     const isSideJob = asked.tools.length === 0;
     const step = (isSideJob && (this.sideAnswer ? this.sideAnswer(asked) : { text: SIDE_TEXT })) || this.#steps.shift() || { text: OVER };
@@ -119,15 +122,16 @@ export class ModelServer {
       return;
     }
     const parts = partsOf(step, api, asked.tools);
-    if (body['stream'] === true) await play(response, api.stream(parts, body), step);
+    if (body['stream'] === true) await play(response, api.stream(parts, body), step, this.onFrame);
     else sendJson(response, 200, api.whole(parts, body));
   }
 }
 
-async function play(response: ServerResponse, frames: readonly { frame: string; closes?: boolean }[], { paceMs, hang }: ModelStep): Promise<void> {
+async function play(response: ServerResponse, frames: readonly { frame: string; closes?: boolean }[], { paceMs, hang }: ModelStep, onFrame?: (frame: string) => void): Promise<void> {
   response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
   for (const { frame, closes } of frames) {
     if (response.destroyed || (hang && closes)) return;
+    onFrame?.(frame);
     response.write(frame);
     if (paceMs) await pause(paceMs);
   }
