@@ -1,7 +1,8 @@
+import type { ThreadResourceGate } from '../types/admission.ts';
 import { channel } from './channel.ts';
 
 export const invokeVantleContract = {
-  'system:threadResourceGate': channel(),
+  'system:threadResourceGate': channel<(projectId: string, threadId: string) => ThreadResourceGate>(),
   'vantle:save': channel(),
   'vantle:probe': channel(),
   'vantle:reviewTransfer': channel(),
