@@ -281,7 +281,7 @@ export interface AgentDriver {
     projectPath: string, sessionId: string,
   ): Promise<{ hostPid: number | null; nativeSessionId: string }>;
   prefillSubagentCards?(projectPath: string, sessionId: string, cards: SubagentPart[]): void;
-  resumeResumableWorkers?(projectPath: string, sessionId: string, workers: ResumableWorker[]): Promise<void>;
+  resumeHandedOffWorkers?(projectPath: string, sessionId: string, workers: ResumableWorker[]): Promise<void>;
 
   /** Drops memory held for an idle project; never touches a running turn. */
   releaseProjectResources?(projectPath: string): void | Promise<void>;

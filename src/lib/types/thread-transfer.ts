@@ -62,6 +62,9 @@ export interface TransferAdoption {
   reason?: string;
 }
 
+/** Asked before a prompt that another instance may stand in the way of. */
+export type TransferPreflight = (projectId: string, threadId: string) => Promise<TransferAdoption>;
+
 export interface ThreadTransferResult extends TransferAdoption {
   /** There was nothing to move: nobody else runs the thread any more. */
   noLongerForeign?: boolean;

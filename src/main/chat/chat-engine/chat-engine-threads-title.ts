@@ -2,11 +2,17 @@ import { estimateTextTokens } from '../../../lib/prompt-budget.ts';
 import { isAssistantSetupThread } from '../../../lib/thread-roles.ts';
 import type { AgentDriver, TitleAttempt } from '../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import type {
+  HandedOffWork, HandedOffWorker, IdleCodexRelease, ThreadTransferRelease, TransferAdoption, TransferPreflight, TransferTarget,
+} from '../../../lib/types/thread-transfer.ts';
 import type { UsageEvent } from '../../../lib/types/usage.ts';
 import { shouldRequestModelTitle } from './auto-title.ts';
 import { resolveAuxiliaryRoute } from './auxiliary-route.ts';
 import type { AuxiliaryRoute } from './auxiliary-route.ts';
 import { EngineUnit } from './engine-unit.ts';
+import { publishHandedOffWorkers } from './handed-off-workers.ts';
+import { adoptTransferredThread, adoptTransferredWorkflow } from './thread-adoption.ts';
+import { releaseIdleCodexThreadForTransfer, releaseThreadForTransfer, releaseWorkflowForTransfer, resolveTransferTarget } from './thread-release.ts';
 import { NO_COST } from './usage-events.ts';
 
 /** One title run as the ledger tells of it. */
@@ -25,7 +31,7 @@ export interface TitleRun {
   failure: string | null;
 }
 
-/** The titles threads get by themselves. */
+/** The titles threads get by themselves, and their way from one instance to another. */
 export class ChatEngineThreadsTitle extends EngineUnit {
   /** Runs beside the thread's first turn. What the user named a thread stays; never fails for a title that could not be made. */
   async autoTitleThread(
@@ -100,6 +106,44 @@ export class ChatEngineThreadsTitle extends EngineUnit {
       tokens: { uncachedInput: run.inputTokens, cachedInput: null, cacheWrite: null, output: run.outputTokens, reasoning: null },
       success: run.success, retryCause: run.failure, durationMs: 0,
     });
+  }
+
+  /** Which thread a transfer really moves, and who runs it. */
+  resolveTransferTarget(projectId: string, threadId: string): Promise<TransferTarget> {
+    return resolveTransferTarget(this.host, projectId, threadId);
+  }
+
+  releaseThreadForTransfer(projectId: string, threadId: string): Promise<ThreadTransferRelease> {
+    return releaseThreadForTransfer(this.host, projectId, threadId);
+  }
+
+  releaseWorkflowForTransfer(projectId: string, coordinatorThreadId: string): Promise<ThreadTransferRelease> {
+    return releaseWorkflowForTransfer(this.host, projectId, coordinatorThreadId);
+  }
+
+  releaseIdleCodexThreadForTransfer(projectId: string, threadId: string): Promise<IdleCodexRelease> {
+    return releaseIdleCodexThreadForTransfer(this.host, projectId, threadId);
+  }
+
+  adoptTransferredThread(projectId: string, threadId: string, released?: HandedOffWork): Promise<TransferAdoption> {
+    return adoptTransferredThread(this.host, projectId, threadId, released);
+  }
+
+  adoptTransferredWorkflow(projectId: string, coordinatorThreadId: string): Promise<TransferAdoption> {
+    return adoptTransferredWorkflow(this.host, projectId, coordinatorThreadId);
+  }
+
+  publishHandedOffWorkers(thread: Thread, released: readonly HandedOffWorker[]): Promise<void> {
+    return publishHandedOffWorkers(this.host, thread, released);
+  }
+
+  /** Answers how to take it away again; a later one stays. */
+  attachThreadTransferPreflight(preflight: TransferPreflight): () => void {
+    const { state } = this.host;
+    state.threadTransferPreflight = preflight;
+    return () => {
+      if (state.threadTransferPreflight === preflight) state.threadTransferPreflight = null;
+    };
   }
 
   async #runTitle(

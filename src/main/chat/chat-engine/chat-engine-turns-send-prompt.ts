@@ -11,6 +11,7 @@ import { TurnDispatchTimer } from '../turn-dispatch-timer.ts';
 import type { DispatchOrigin } from './chat-engine-messages-write.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { EngineUnit } from './engine-unit.ts';
+import { freeCodexSession, refuseForeignTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
 import { prepareTurn, requireActiveThread, storeMessage, UNARCHIVE_FIRST } from './turn-preparation.ts';
@@ -42,6 +43,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       projectId, threadId, settings, text, attachments, specAction, userMessageId, promptContext, promptReferences, projectReferences,
       origin, presentation, taskReferences, visiblePrompt,
     };
+    await refuseForeignTurn(this.host, projectId, threadId);
     try {
       return await this.#dispatch(request);
     } catch (error) {
@@ -139,6 +141,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { host } = this;
     const { projectId, threadId } = request;
     const stoppedBefore = await host.threadManager.wasStoppedByUser(projectId, threadId);
+    await freeCodexSession(host, thread, request.settings);
     const turn = await prepareTurn(host, request, thread, this.#scopeGate, timer);
     try {
       await requireActiveThread(host, projectId, threadId);

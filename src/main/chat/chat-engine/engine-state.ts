@@ -5,6 +5,7 @@ import type { PendingPermission } from '../../../lib/types/pending-permission.ts
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ActivityStatus, PartTime } from '../../../lib/types/agent-message.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { TransferPreflight } from '../../../lib/types/thread-transfer.ts';
 import { createWorkQueue } from '../../../lib/work-queue.ts';
 import type { WorkQueue } from '../../../lib/work-queue.ts';
 import { Logger } from '../../system/logger.ts';
@@ -108,6 +109,8 @@ export interface EngineState extends EngineServices {
   sessionWatchdogs: Map<string, ReturnType<typeof setTimeout>>;
   /** Ends what follows the sessions of other instances. */
   stopRemoteRetryReconciliation: (() => void) | null;
+  /** Asked before a prompt to a session that another instance may still hold. */
+  threadTransferPreflight: TransferPreflight | null;
   /** Their current turn only puts the task list in order. */
   taskReconcileTurns: Set<string>;
   /** How often a session was asked for that since the user's last words. */
@@ -204,6 +207,7 @@ export function createEngineState(services: EngineServices): EngineState {
     sessionNativeHistory: new Map(),
     sessionWatchdogs: new Map(),
     stopRemoteRetryReconciliation: null,
+    threadTransferPreflight: null,
     taskReconcileTurns: new Set(),
     todoReconcileAttempts: new Map(),
     toolTimes: new Map(),

@@ -1,6 +1,7 @@
 import { isThreadBusyStatus } from '../../../lib/thread-status.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import type { ChatEngine } from './chat-engine.ts';
+import { refuseForeignTurn } from './foreign-turns.ts';
 
 /** A harness that was told to stop has this long to say that it did. */
 const STOP_SETTLE_MS = 5_000;
@@ -17,6 +18,7 @@ export async function stopTurn(host: ChatEngine, projectId: string, threadId: st
   const { units, state, threadManager } = host;
   const thread = await threadManager.getThread(projectId, threadId);
   if (!thread) return;
+  await refuseForeignTurn(host, projectId, threadId);
   const { sessionId } = thread;
   const byUser = options.reason !== 'transfer';
   // Before the harness hears of it: its idle, and often an error, come while it stops.

@@ -42,6 +42,7 @@ import { ChatEngineTurnsSessions } from './chat-engine-turns-sessions.ts';
 import { ChatEngineTurnsSteer } from './chat-engine-turns-steer.ts';
 import { ChatEngineTurnsStream } from './chat-engine-turns-stream.ts';
 import { ChatEngineTurns } from './chat-engine-turns.ts';
+import type { TransferWorkers } from './thread-release.ts';
 
 /** Where the transcript of a child session is read. */
 export interface ChildSessionSource {
@@ -73,7 +74,7 @@ export interface OptionalUnits {
     readCoordinatorHandoffQueue(projectId: string, threadId: string): Promise<{ items: readonly { id: string }[] }>;
     /** Whoever coordinates the thread hears that its turn failed. */
     reportFailedSession(record: SessionRecord, turnId: string | undefined, error: string | undefined): Promise<void>;
-  };
+  } & Partial<TransferWorkers>;
   assignment?: {
     /** The Assignment that the thread coordinates. */
     getActive(projectId: string, coordinatorThreadId: string): Promise<ActiveAssignment | null | undefined>;

@@ -47,7 +47,8 @@ export function workflowGroup(projectId: string, coordinatorThreadId: string, th
   return workflowGroupThreads(threads.filter((thread) => thread.projectId === projectId), coordinatorThreadId);
 }
 
-function workflowCoordinatorOf(thread: Thread, threads: readonly Thread[]): string | undefined {
+/** Without the list only a coordinator is recognised. */
+export function workflowCoordinatorOf(thread: Thread, threads: readonly Thread[]): string | undefined {
   return isWorkflowCoordinatorThread(thread) ? thread.id : resolveWorkflowCoordinatorThreadId(threads, thread.id);
 }
 
