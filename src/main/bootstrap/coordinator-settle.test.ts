@@ -1,0 +1,45 @@
+import { expect, it, vi } from 'vitest';
+import type { ThreadStatus } from '../../lib/thread-status.ts';
+import { testDatabase } from '../database/test-database.ts';
+import type { ThreadCorpusListener } from '../system/thread-broadcast.ts';
+import { startCoordinatorChildSettleSweep } from './coordinator-settle.ts';
+
+it('ends what a settled coordinator left parked, once for a burst of changes, and touches nothing else', async () => {
+  using database = await testDatabase();
+  database.run("INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES ('p', 'p', '/p', 9, 0, 0)");
+  const add = (id: string, status: ThreadStatus, coordinator: string | null, more: { read?: number; archived?: number } = {}) => database.run(
+    `INSERT INTO threads (id, project_id, provider_id, title, status, coordinator_thread_id, session_id, read, archived, created_at, updated_at, last_activity)
+     VALUES (?, 'p', '', '', ?, ?, ?, ?, ?, 1, 1, 1)`, id, status, coordinator, `session-${id}`, more.read ?? 1, more.archived ?? 0,
+  );
+  add('done', 'completed', null);
+  add('busy', 'executing', null);
+  add('paused', 'working-paused', 'done', { read: 0 });
+  add('failed', 'failed', 'gone', { read: 0 });
+  for (const [id, status, coordinator, archived] of [['runs', 'executing', 'done', 0], ['driven', 'working-paused', 'busy', 0], ['put away', 'spec', 'done', 1], ['free', 'spec', null, 0]] as const) add(id, status, coordinator, { archived });
+
+  const settled: unknown[] = [];
+  let listener: ThreadCorpusListener | undefined;
+  const clearRetry = vi.fn<(sessionId: string) => void>();
+  const reads = vi.spyOn(database, 'queryViaWorker');
+  const stop = startCoordinatorChildSettleSweep({
+    database, clearRetry,
+    threadManager: {
+      async setStatus(_project, id, status, options) {
+        settled.push([id, status, options]);
+        database.run('UPDATE threads SET status = ?, read = 1 WHERE id = ?', status, id);
+        listener?.updated({} as never);
+      },
+    },
+    subscribeThreadCorpus(given) {
+      listener = given;
+      return () => { listener = undefined; };
+    },
+  });
+  for (let change = 0; change < 5; change += 1) listener?.updated({} as never);
+  await vi.waitFor(() => expect(reads).toHaveBeenCalledTimes(2));
+  const quietly = { read: true, notify: false, touchActivity: false };
+  expect(settled).toEqual([['paused', 'interrupted', quietly], ['failed', 'failed', quietly]]);
+  expect(clearRetry.mock.calls).toEqual([['session-paused'], ['session-failed']]);
+  stop();
+  expect(listener).toBeUndefined();
+});

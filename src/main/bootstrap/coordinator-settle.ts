@@ -1,0 +1,93 @@
+import { SETTLED_THREAD_STATUSES, type ThreadStatus } from '../../lib/thread-status.ts';
+import type { SqlValue, WorkerQueryResult } from '../../lib/types/database.ts';
+import type { SetStatusOptions } from '../engines/thread-status-service.ts';
+import { Logger } from '../system/logger.ts';
+import type { ThreadCorpusListener } from '../system/thread-broadcast.ts';
+
+export interface CoordinatorSettleHost {
+  database: {
+    isOpen(): boolean;
+    queryViaWorker<T extends object>(sql: string, params: SqlValue[], maxRows: number): Promise<WorkerQueryResult<T>>;
+  };
+  threadManager: { setStatus(projectId: string, threadId: string, status: ThreadStatus, options: SetStatusOptions): Promise<unknown> };
+  /** A retry that is due would wake a worker for a task that nobody has any more. */
+  clearRetry(sessionId: string): void;
+}
+
+export interface CoordinatorSweepHost extends CoordinatorSettleHost {
+  subscribeThreadCorpus(listener: ThreadCorpusListener): () => void;
+}
+
+/** A fault here must stay small. */
+const MAX_CHILDREN_PER_PASS = 200;
+const SETTLE_SWEEP_DEBOUNCE_MS = 250;
+/** Parked, with nobody left who could go on with them. */
+const ABANDONED_CHILD_STATUSES: readonly ThreadStatus[] = ['created', 'spec', 'awaiting_approval', 'working-paused'];
+
+const list = (statuses: readonly string[]): string => statuses.map((status) => `'${status}'`).join(', ');
+const STRANDED_CHILDREN = `SELECT id, project_id AS projectId, session_id AS sessionId, status FROM threads AS child
+  WHERE archived = 0 AND coordinator_thread_id IS NOT NULL AND (status IN (${list(ABANDONED_CHILD_STATUSES)}) OR (status = 'failed' AND read = 0))
+    AND NOT EXISTS (SELECT 1 FROM threads AS coordinator
+      WHERE coordinator.id = child.coordinator_thread_id AND coordinator.status NOT IN (${list(SETTLED_THREAD_STATUSES)}))`;
+
+interface StrandedChild {
+  id: string;
+  projectId: string;
+  sessionId: string | null;
+  status: ThreadStatus;
+}
+
+/**
+ * Ends the threads that worked for one which has come to rest. No list shows them, so one that waits for the user would
+ * wait for good. Answers how many there were; a second call finds none.
+ */
+export async function settleAbandonedCoordinatorChildren({ database, threadManager, clearRetry }: CoordinatorSettleHost): Promise<number> {
+  if (!database.isOpen()) return 0;
+  const stranded = await database.queryViaWorker<StrandedChild>(STRANDED_CHILDREN, [], MAX_CHILDREN_PER_PASS).then(({ ok, rows }) => (ok ? rows : []), (error: unknown) => {
+    Logger.error('Stranded orchestration child read failed', error);
+    return [];
+  });
+  let settled = 0;
+  for (const { id: threadId, projectId, sessionId, status } of stranded) {
+    try {
+      await threadManager.setStatus(projectId, threadId, status === 'failed' ? 'failed' : 'interrupted', { read: true, notify: false, touchActivity: false });
+      if (sessionId) clearRetry(sessionId);
+      settled += 1;
+    } catch (error) {
+      Logger.dev('Abandoned orchestration child could not be settled:', { threadId, error: error instanceof Error ? error.message : String(error) });
+    }
+  }
+  if (settled > 0) Logger.info('Closed out orchestration children left by a settled coordinator', { settled });
+  return settled;
+}
+
+/** Looks again whenever threads have changed, once for the many changes of one moment. Answers how to stop that. */
+export function startCoordinatorChildSettleSweep(host: CoordinatorSweepHost): () => void {
+  let timer: NodeJS.Timeout | undefined;
+  let running = false;
+  let requested = false;
+  const sweep = async (): Promise<void> => {
+    timer = undefined;
+    running = true;
+    try {
+      do {
+        requested = false;
+        await settleAbandonedCoordinatorChildren(host);
+      } while (requested);
+    } catch (error) {
+      Logger.error('Orchestration child settle sweep failed', error);
+    } finally {
+      running = false;
+    }
+  };
+  const notice = (): void => {
+    if (running) requested = true;
+    else timer ??= setTimeout(() => void sweep(), SETTLE_SWEEP_DEBOUNCE_MS).unref();
+  };
+  const unsubscribe = host.subscribeThreadCorpus({ updated: notice, deleted: notice });
+  return () => {
+    unsubscribe();
+    clearTimeout(timer);
+    requested = false;
+  };
+}
