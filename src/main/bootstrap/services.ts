@@ -30,7 +30,6 @@ import { StorageEngine } from '../storage/storage-engine.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
 import type { ConnectivityService } from '../system/connectivity-service.ts';
-import { InstanceRegistry } from '../system/instance-registry.ts';
 import { Logger } from '../system/logger.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
 import { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
@@ -46,6 +45,7 @@ import { tidyCheckpoints } from './checkpoint-upkeep.ts';
 import { createChatEngine } from './conversation-services.ts';
 import { createFileServices, startFilePreviews } from './file-services.ts';
 import { createHarnessStores, registerHarnessServices, takeUpAddedAgents } from './harness-services.ts';
+import { createInstanceRegistry, createInstanceServices } from './instance-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { createScopeServices } from './scope-services.ts';
 import { startSecretServices } from './secret-services.ts';
@@ -93,7 +93,8 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   const repositoryService = new RepositoryService();
   const projectManager = new ProjectManager(database, { configRoot: root, backgroundIo });
   const scopeManager = new ScopeManager(database);
-  const threadBroadcast = new ThreadBroadcast({ windows: shell.windows });
+  const instances = createInstanceRegistry(root, pipeline);
+  const threadBroadcast = new ThreadBroadcast({ windows: shell.windows, publishThreadChanged: (...change) => instances.publishThreadChanged(...change) });
   const { scopeRoots, scopeWorktrees, scopeConfirmations, worktreeHealth } = createScopeServices({
     windows: shell.windows, projectManager, scopeManager,
     later: {
@@ -130,15 +131,13 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   const checkpointManager = new CheckpointManager(database);
   pipeline.add('services', 'changes of turns', () => checkpointManager.dispose());
   const agentProcesses = createAgentProcesses(shell, root);
-  const instances = new InstanceRegistry({ directory: join(root, 'instances/live') });
-  // The others may take over what this one did only when its agents have ended.
-  pipeline.add('workers', 'instance registry', () => instances.stop());
   const harnessStores = createHarnessStores(storage, shell.app.version, usage.engine);
   const chatEngine = createChatEngine({
     windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, scopeRoots,
     harnessStores, usage: usage.engine, pipeline,
   });
 
+  const instanceServices = createInstanceServices({ root, state, windows: shell.windows, database, instances, threadBroadcast, chatEngine, pipeline });
   const recovery = new ConversationRecovery({
     state, storage, database, threadManager, chatEngine, checkpointManager, agentProcesses, instances, pipeline, offlineMark: readLaunchOptions().offlineMark,
   });
@@ -164,6 +163,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   startFilePreviews({ shell, pipeline, configRoot: root, projectFilesService, openWith, resolveScopedPath: (path) => validator.resolveScopedPath(path) });
 
   chatEngine.units['lifecycle-boot'].registerChannels(gatedIpc);
+  instanceServices.registerChannels(gatedIpc);
   const providerConnection = registerHarnessServices({ shell, ipc: gatedIpc, stores: harnessStores, snapshot: database, chatEngine });
   ipc.handle('network:restored', () => recovery.connectivity.signal('The page is online'));
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
@@ -222,7 +222,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
       usage.modelPricing.start();
       await startSecretServices({ chatEngine, version: shell.app.version, instances });
       await Promise.all([
-        recovery.start(), providerConnection.checkAll(), takeUpAddedAgents(harnessStores, chatEngine),
+        instanceServices.start(), recovery.start(), providerConnection.checkAll(), takeUpAddedAgents(harnessStores, chatEngine),
         scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)),
       ]);
       void tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace() });

@@ -1,0 +1,94 @@
+import { join } from 'node:path';
+import type { Windows } from '../../shell/index.ts';
+import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import { ThreadTransferService } from '../chat/thread-transfer-service/thread-transfer-service.ts';
+import type { Database } from '../database/database.ts';
+import { ThreadRepo } from '../database/repositories/thread-repo.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+import { CrossInstanceThreadService } from '../system/cross-instance-thread-service.ts';
+import { ForeignRunService } from '../system/foreign-run-service.ts';
+import { InstanceEventBus } from '../system/instance-event-bus.ts';
+import { InstanceHandoffBus } from '../system/instance-handoff-bus.ts';
+import { InstanceRegistry } from '../system/instance-registry.ts';
+import { Logger } from '../system/logger.ts';
+import type { ThreadBroadcast } from '../system/thread-broadcast.ts';
+import { ThreadTransferLock } from '../system/thread-transfer-lock.ts';
+import type { BootstrapState } from './boot-state.ts';
+import type { ShutdownPipeline } from './shutdown.ts';
+
+export interface InstanceServicesOptions {
+  root: string;
+  state: BootstrapState;
+  windows: Windows;
+  database: Database;
+  instances: InstanceRegistry;
+  threadBroadcast: ThreadBroadcast;
+  chatEngine: ChatEngine;
+  pipeline: ShutdownPipeline;
+}
+
+export interface InstanceServices {
+  registerChannels(ipc: Pick<TrustedIpcMain, 'handle'>): void;
+  /** Once the window is there. */
+  start(): Promise<void>;
+}
+
+export function createInstanceRegistry(root: string, pipeline: ShutdownPipeline): InstanceRegistry {
+  const instances = new InstanceRegistry({ directory: join(root, 'instances/live') });
+  // The others may take over what this one did only when its agents have ended.
+  pipeline.add('workers', 'instance registry', () => instances.stop());
+  return instances;
+}
+
+/** What this instance shows of the others on its configuration root, tells them, and takes over from them or gives them. */
+export function createInstanceServices(
+  { root, state, windows, database, instances, threadBroadcast, chatEngine, pipeline }: InstanceServicesOptions,
+): InstanceServices {
+  const eventBus = new InstanceEventBus({
+    directory: join(root, 'instances/bus'), log: Logger,
+    liveInstancePids: () => instances.liveInstancePids(),
+    subscribeToMembership: (listener) => instances.onLiveInstanceSetChanged(listener),
+  });
+  eventBus.resolveSessionOwner = (sessionId) => chatEngine.sessionRegistry.get(sessionId);
+  chatEngine.state.eventBus = eventBus;
+  const showEvent = (event: Parameters<typeof eventBus.publishAgentEvent>[0]): void => {
+    for (const { contents } of windows.all()) sendToRenderer(contents, 'agent:event', event);
+  };
+  eventBus.onRemoteEvent(({ event }) => showEvent(event));
+  instances.onCheckpointUpdated(showEvent);
+  // Both roads end in the registry, which counts each batch once.
+  instances.onLocalThreadChanged((batch) => eventBus.publishThreadChange(batch));
+  eventBus.onRemoteThreadChange((batch) => instances.deliverThreadEvent(batch));
+
+  const threads = new ThreadRepo(database);
+  const readThreads = (ids: readonly string[]) => threads.listByIdsViaWorker(ids);
+  const crossInstanceThreads = new CrossInstanceThreadService({ instances, readThreads, broadcast: threadBroadcast });
+  const foreignRuns = new ForeignRunService({ database, instances, windows, readThreads, broadcast: threadBroadcast });
+
+  const handoffBus = new InstanceHandoffBus({ directory: join(root, 'instances/handoff') });
+  state.handoffBus = handoffBus;
+  const transfers = new ThreadTransferService(chatEngine.units['threads-title'], {
+    bus: handoffBus, instances, locks: new ThreadTransferLock(database, { isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid) }),
+  });
+
+  pipeline.add('before', 'threads of other instances', () => {
+    transfers.dispose();
+    crossInstanceThreads.dispose();
+    foreignRuns.dispose();
+  });
+  // The others see how the last turns end.
+  pipeline.add('services', 'instance event bus', () => eventBus.stop());
+  return {
+    registerChannels(ipc) {
+      ipc.handle('thread:listForeignRuns', () => foreignRuns.list());
+      transfers.registerIpc(ipc);
+    },
+    async start() {
+      crossInstanceThreads.start();
+      foreignRuns.start();
+      transfers.start();
+      await eventBus.start();
+    },
+  };
+}
