@@ -88,6 +88,7 @@ export interface FileScan {
 
 const SNAPSHOT_CONCURRENCY = 32;
 const FINGERPRINT_REUSE_MS = 500;
+const MAX_CAPTURES = 4;
 /** A file that changed so shortly before it was read may change again and show the same times. */
 const CLOCK_STEP_MS = 20;
 
@@ -104,7 +105,8 @@ export class ChangeTrackingService {
   readonly #repositories = new ProjectRepositories();
   readonly #runningScans = new Map<string, Promise<FileScan>>();
   readonly #recentScans = new Map<string, FileScan>();
-  #last: Captured | undefined;
+  /** By folder, the one used last at the end: a project's threads may work in several checkouts of it. */
+  readonly #captures = new Map<string, Captured>();
   #revision: string | undefined;
 
   constructor(blobs: CheckpointBlobStore, { limits, excludedDirectoryNames = [], pool, known }: ChangeTrackingOptions = {}) {
@@ -117,15 +119,16 @@ export class ChangeTrackingService {
     this.#isExcluded = excludedTest(this.#excludedNames);
     if (known) {
       this.#revision = known.revision;
-      this.#last = { ...known, skipped: [], unavailable: [], folders: [] };
+      this.#captures.set(known.root, { ...known, skipped: [], unavailable: [], folders: [] });
     }
     this.#readStatuses = (root, paths) => pool?.statuses(root, paths) ?? readStatuses(root, paths);
   }
 
   async snapshot(projectPath: string, { includeGitMetadata = false, since }: SnapshotOptions = {}): Promise<CheckpointSnapshot> {
     const projectRoot = await resolveProjectRoot(projectPath);
-    await this.#forgetWhatMayBeGone(projectRoot);
-    const expected = this.#last?.paths;
+    await this.#forgetWhatMayBeGone();
+    const last = this.#captures.get(projectRoot);
+    const expected = last?.paths;
     const [git, listing, early] = await Promise.all([
       includeGitMetadata ? this.#repositories.metadataOf(projectRoot) : undefined,
       this.#list(projectRoot, includeGitMetadata),
@@ -134,7 +137,7 @@ export class ChangeTrackingService {
     ]);
     // Nobody could tell later whether a file that is ignored now had existed.
     const { paths } = since || !git || git.ignored ? listing : await this.#list(projectRoot, false);
-    const isCovered = !since || (since.files === this.#last?.files && paths === this.#last.paths);
+    const isCovered = !since || (since.files === last?.files && paths === expected);
     const all = isCovered ? paths : withEarlierPaths(paths, since);
     const captured = await this.#capture(projectRoot, all, await this.#completeStatuses(projectRoot, all, expected, early));
     const uncovered = [...listing.uncovered, ...git?.ignored?.filter(path => !this.#isExcluded(path)) ?? [], ...captured.folders];
@@ -148,7 +151,8 @@ export class ChangeTrackingService {
   }
 
   knownFiles(): KnownFiles | undefined {
-    return this.#last && { ...this.#last, revision: this.#revision };
+    const last = [...this.#captures.values()].at(-1);
+    return last && { ...last, revision: this.#revision };
   }
 
   /** Whether blobs may have been deleted since the last snapshot. */
@@ -261,10 +265,10 @@ export class ChangeTrackingService {
     return content;
   }
 
-  async #forgetWhatMayBeGone(projectRoot: string): Promise<void> {
+  async #forgetWhatMayBeGone(): Promise<void> {
     const revision = await this.#blobs.revision?.();
     const pruned = revision !== undefined && this.#revision !== undefined && revision !== this.#revision;
-    if (pruned || projectRoot !== this.#last?.root) this.#last = undefined;
+    if (pruned) this.#captures.clear();
     this.#revision = revision;
   }
 
@@ -275,7 +279,7 @@ export class ChangeTrackingService {
     const listing = useGit ? await this.#repositories.listFiles(projectRoot, { isExcluded: this.#isExcluded, maxBytes }).catch(() => undefined) : undefined;
     const { paths, uncovered } = listing ?? await walkProject(projectRoot, this.#excludedNames);
     // The same list again saves comparing it path by path.
-    const last = this.#last?.paths;
+    const last = this.#captures.get(projectRoot)?.paths;
     return { uncovered, paths: last && last.length === paths.length && paths.every((path, index) => path === last[index]) ? last : paths };
   }
 
@@ -298,7 +302,7 @@ export class ChangeTrackingService {
   }
 
   async #capture(root: string, paths: readonly string[], statuses: Float64Array): Promise<Required<Captured>> {
-    const last = this.#last;
+    const last = this.#captures.get(root);
     const { maxFiles, maxFileBytes, maxTotalBytes } = this.#limits;
     const places = last && last.paths !== paths ? new Map(last.paths.map((path, index) => [path, index])) : undefined;
     const known: Captured['known'] = Array.from({ length: paths.length });
@@ -343,7 +347,9 @@ export class ChangeTrackingService {
       else if (readAt - Math.max(statuses[index * STATUS_FIELDS + 4] ?? 0, statuses[index * STATUS_FIELDS + 5] ?? 0) > CLOCK_STEP_MS) known[index] = file;
     }
     const captured = { root, paths, statuses, known, files, skipped, unavailable, folders };
-    this.#last = captured;
+    this.#captures.delete(root);
+    this.#captures.set(root, captured);
+    for (const oldest of this.#captures.keys().take(Math.max(0, this.#captures.size - MAX_CAPTURES))) this.#captures.delete(oldest);
     return captured;
   }
 
@@ -361,7 +367,7 @@ export class ChangeTrackingService {
 
   async #scan(projectPath: string): Promise<FileScan> {
     const projectRoot = await resolveProjectRoot(projectPath);
-    const expected = this.#last?.root === projectRoot ? this.#last.paths : undefined;
+    const expected = this.#captures.get(projectRoot)?.paths;
     const [{ paths }, early] = await Promise.all([this.#list(projectRoot, true), expected && this.#readStatuses(projectRoot, expected)]);
     const statuses = await this.#completeStatuses(projectRoot, paths, expected, early);
     const scan = { projectRoot, capturedAt: Date.now(), paths, statuses };

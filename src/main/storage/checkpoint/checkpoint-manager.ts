@@ -4,7 +4,7 @@ import type {
 } from '../../../lib/types/checkpoint.ts';
 import type { StatementExecutor } from '../../../lib/types/database.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
-import type { CompleteTurnOptions, TurnCheckpoints } from '../../chat/chat-engine/engine-services.ts';
+import type { CompleteTurnOptions, LiveForeignClaims, TurnCheckpoints } from '../../chat/chat-engine/engine-services.ts';
 import { Logger } from '../../system/logger.ts';
 import type { Log } from '../../system/logger.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
@@ -15,6 +15,8 @@ import type { CheckpointDatabase } from './checkpoint-store.ts';
 import { CheckpointThread } from './checkpoint-thread.ts';
 import { ScanHistory } from './scan-history.ts';
 import { latestSummary, listSummaries } from './summary-reads.ts';
+import { foreignClaimedPathsForLive } from './turn-completion.ts';
+import type { ForeignClaims } from './turn-completion.ts';
 import { settleAbandonedActiveCheckpoints } from './turn-lifecycle.ts';
 import type { SettleOptions } from './turn-lifecycle.ts';
 
@@ -149,6 +151,11 @@ export class CheckpointManager implements TurnCheckpoints {
 
   activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>> {
     return this.#store.activeTurnThreadIds(projectId);
+  }
+
+  /** Which paths others hold while a turn runs. */
+  foreignClaimedPathsForLive(record: TurnCheckpoint, live: LiveForeignClaims, ownThreadIds?: ReadonlySet<string>): Promise<ForeignClaims> {
+    return foreignClaimedPathsForLive(this.#store, record, live, ownThreadIds);
   }
 
   transcriptWriteEvidence(projectId: string, threadId: string, projectPath: string): Promise<ReadonlyMap<string, readonly ToolSource[]>> {

@@ -32,7 +32,7 @@ export interface LedgerRow {
 }
 
 /** A project is captured whole around every turn, so the bounds only keep out folders that are no project. */
-const PROJECT_LIMITS: Partial<CheckpointLimits> = { maxFiles: 500_000, maxTotalBytes: 16 * 1024 ** 3 };
+const PROJECT_LIMITS: Partial<CheckpointLimits> = { maxFiles: 250_000, maxTotalBytes: 2 * 1024 ** 3 };
 
 const MAX_CAPTURES = 3;
 /** The most records one look for turns that never ended reads. */
