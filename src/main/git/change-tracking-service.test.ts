@@ -1,0 +1,133 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ChangeTrackingService } from './change-tracking-service.ts';
+import type { CheckpointLimits } from './change-tracking-service.ts';
+
+let root: string;
+let project: string;
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'tracking-')));
+  project = join(root, 'project');
+  mkdirSync(project);
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+function write(path: string, content: string | Uint8Array): void {
+  mkdirSync(dirname(join(project, path)), { recursive: true });
+  writeFileSync(join(project, path), content);
+}
+/** A file that has just changed is read again in any case. */
+const settle = () => new Promise(resolve => setTimeout(resolve, 30));
+
+class MemoryBlobs {
+  readonly blobs = new Map<string, Uint8Array>();
+  puts = 0;
+  isFull = false;
+  generation = '';
+
+  async put(hash: string, content: Uint8Array): Promise<void> {
+    this.puts += 1;
+    if (this.isFull) throw new Error('No space');
+    this.blobs.set(hash, content);
+  }
+
+  async get(hash: string): Promise<Uint8Array | undefined> {
+    return this.blobs.get(hash);
+  }
+
+  async revision(): Promise<string> {
+    return this.generation;
+  }
+}
+
+test('only what changed is read again, and what could not be stored is tried again', async () => {
+  const blobs = new MemoryBlobs();
+  const tracker = new ChangeTrackingService(blobs);
+  write('a', 'a');
+  write('b', `${'x'.repeat(8191)}\0`);
+  write('c', `${'x'.repeat(8192)}\0`);
+  await settle();
+  const first = await tracker.snapshot(project);
+  expect(first.files).toMatchObject({ a: { size: 1, binary: false }, b: { size: 8192, binary: true }, c: { size: 8193, binary: false } });
+  expect(Object.keys(first)).toEqual(['id', 'projectRoot', 'createdAt', 'files']);
+  await tracker.snapshot(project);
+  expect(blobs.puts).toBe(3);
+  blobs.generation = 'pruned';
+  await tracker.snapshot(project);
+  expect(blobs.puts).toBe(6);
+
+  blobs.isFull = true;
+  write('a', 'new');
+  const unstored = await tracker.snapshot(project);
+  expect([unstored.unavailableFiles, tracker.calculateChanges(first, unstored).length]).toEqual([['a'], 1]);
+  await expect(tracker.restoreAfter(first, unstored)).rejects.toThrow('Checkpoint blob is unavailable');
+  blobs.isFull = false;
+  expect((await tracker.snapshot(project)).unavailableFiles).toBeUndefined();
+});
+
+test.each<[Partial<CheckpointLimits>, string | undefined]>([
+  [{ maxFiles: 3 }, undefined], [{ maxFiles: 2 }, 'Checkpoint file limit exceeded: maximum 2 files'],
+  [{ maxTotalBytes: 30 }, undefined], [{ maxTotalBytes: 29 }, 'Checkpoint total size limit exceeded: 30 bytes (maximum 29)'],
+  [{ maxFileBytes: 9, maxFiles: 1, maxTotalBytes: 1 }, undefined],
+])('the limits %o', async (limits, failure) => {
+  for (const name of ['a', 'b', 'c']) write(name, '0123456789');
+  const blobs = new MemoryBlobs();
+  const snapshot = new ChangeTrackingService(blobs, { limits }).snapshot(project);
+  if (failure === undefined) expect((await snapshot).skippedFiles?.length).toBe(limits.maxFileBytes && 3);
+  else await expect(snapshot).rejects.toThrow(failure);
+  expect(() => new ChangeTrackingService(blobs, { limits: { maxFiles: 0 } })).toThrow('Checkpoint limits must be positive safe integers');
+});
+
+test('links lead nowhere, neither in reading nor in writing', async () => {
+  const outside = join(root, 'outside');
+  mkdirSync(outside);
+  writeFileSync(join(outside, 'f'), 'theirs');
+  write('dir/f', 'ours');
+  write('file', 'ours');
+  const tracker = new ChangeTrackingService(new MemoryBlobs());
+  const before = await tracker.snapshot(project);
+  renameSync(join(project, 'dir'), join(root, 'moved'));
+  symlinkSync(outside, join(project, 'dir'));
+  rmSync(join(project, 'file'));
+  symlinkSync(join(outside, 'f'), join(project, 'file'));
+  const after = await tracker.snapshot(project, { since: before });
+  expect(after.files).toEqual({});
+  await expect(tracker.restoreBefore(before, after)).rejects.toThrow(`Path escapes project root: ${outside}`);
+  await tracker.restoreBefore(before, after, new Set(['file']));
+  expect([readFileSync(join(project, 'file'), 'utf8'), readFileSync(join(outside, 'f'), 'utf8')]).toEqual(['ours', 'theirs']);
+  await expect(tracker.capturePath(project, 'dir/f')).rejects.toThrow('Path escapes project root');
+  await expect(tracker.capturePath(project, '../outside/f')).rejects.toThrow('Unsafe checkpoint path: ../outside/f');
+  await expect(tracker.snapshot(join(project, 'dir'))).rejects.toThrow('Project path is not a directory');
+  await expect(tracker.snapshot(' ')).rejects.toThrow('Project path is required');
+});
+
+test('a refusal to restore leaves every file as it is', async () => {
+  write('a', 'a');
+  write('b', 'b');
+  const tracker = new ChangeTrackingService(new MemoryBlobs());
+  const before = await tracker.snapshot(project);
+  write('a', 'A');
+  rmSync(join(project, 'b'));
+  write('b/inner', 'x');
+  const after = await tracker.snapshot(project);
+  await expect(tracker.restoreBefore(before, after)).rejects.toThrow(`Refusing to overwrite directory: ${join(project, 'b')}`);
+  expect([readFileSync(join(project, 'a'), 'utf8'), existsSync(join(project, 'b/inner'))]).toEqual(['A', true]);
+});
+
+test('fingerprints see a file replaced by one of the same size and times, and share their scan', async () => {
+  write('a', '1');
+  write('gone', '1');
+  const tracker = new ChangeTrackingService(new MemoryBlobs());
+  const before = await tracker.fingerprint(project);
+  const { atime, mtime } = statSync(join(project, 'a'));
+  write('copy', '2');
+  utimesSync(join(project, 'copy'), atime, mtime);
+  renameSync(join(project, 'copy'), join(project, 'a'));
+  rmSync(join(project, 'gone'));
+  expect(tracker.diffFingerprints(before, await tracker.fingerprint(project, { reuseRecent: true }))).toEqual([]);
+  expect(tracker.diffFingerprints(before, await tracker.fingerprint(project))).toEqual(['a', 'gone']);
+  expect(tracker.scan(project)).toBe(tracker.scan(project, { reuseRecent: true }));
+  await tracker.scan(project);
+});
