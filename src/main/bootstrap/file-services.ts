@@ -2,10 +2,11 @@ import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from 
 import type { Shell } from '../../shell/index.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { installFilePreviewProtocol } from '../editor/file-preview-protocol.ts';
-import type { FilePreviewOptions } from '../editor/file-preview-protocol.ts';
 import { ProjectFileIndexService } from '../editor/project-file-index-service.ts';
 import { ProjectFilesService, treeOfKey } from '../editor/project-files-service.ts';
 import type { ProjectFilesOptions } from '../editor/project-files-service.ts';
+import { grantOpenedPaths } from '../ipc/path-scopes.ts';
+import type { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { bootDataGate } from './boot-gate.ts';
@@ -36,17 +37,21 @@ export function createFileServices({ shell, pipeline, later, ...options }: FileS
   return { projectFilesService };
 }
 
-export interface FilePreviewServices extends Pick<FilePreviewOptions, 'configRoot' | 'resolveScopedPath'> {
+export interface FilePreviewServices {
   shell: Pick<Shell, 'protocol'>;
   pipeline: ShutdownPipeline;
+  configRoot: string;
   projectFilesService: ProjectFilesService;
-  openWith: Pick<OpenWithService, 'grantedPaths'>;
+  openWith: OpenWithService;
+  validator: Pick<PrivilegedIpcValidator, 'resolveScopedPath' | 'registerUserSelectedFile' | 'registerUserSelectedRoot'>;
 }
 
 /** Pages ask for pictures as soon as they load; the answers wait until the stores are open. */
-export function startFilePreviews({ shell, pipeline, projectFilesService, openWith, ...options }: FilePreviewServices): void {
+export function startFilePreviews({ shell, pipeline, configRoot, projectFilesService, openWith, validator }: FilePreviewServices): void {
+  grantOpenedPaths(validator, openWith.grantedPaths());
+  openWith.onPaths((paths) => grantOpenedPaths(validator, paths));
   const mediaServer = installFilePreviewProtocol({
-    ...options, protocol: shell.protocol, openedPaths: () => openWith.grantedPaths(),
+    protocol: shell.protocol, configRoot, openedPaths: () => openWith.grantedPaths(), resolveScopedPath: (path) => validator.resolveScopedPath(path),
     projectFiles: async () => {
       await bootDataGate.read();
       return projectFilesService;

@@ -30,10 +30,11 @@ import { StorageEngine } from '../storage/storage-engine.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
 import type { ConnectivityService } from '../system/connectivity-service.ts';
+import type { InstanceRegistry } from '../system/instance-registry.ts';
 import { Logger } from '../system/logger.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
 import { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
-import { OpenWithService } from '../workspaces/open-with-service.ts';
+import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { deleteProjectCascade } from '../workspaces/project-deletion.ts';
 import { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
 import { type ActiveThreadProject, getActiveThreadProjects } from './active-threads.ts';
@@ -47,6 +48,7 @@ import { createFileServices, startFilePreviews } from './file-services.ts';
 import { createHarnessStores, registerHarnessServices, takeUpAddedAgents } from './harness-services.ts';
 import { createInstanceRegistry, createInstanceServices } from './instance-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
+import { createRecordServices } from './record-services.ts';
 import { createScopeServices } from './scope-services.ts';
 import { startSecretServices } from './secret-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -60,6 +62,7 @@ export interface ServiceOptions {
   root: string;
   state: BootstrapState;
   pipeline: ShutdownPipeline;
+  openWith: OpenWithService;
 }
 
 export interface Services {
@@ -71,6 +74,7 @@ export interface Services {
   connectivity: ConnectivityService;
   ipc: Pick<TrustedIpcMain, 'handle' | 'on'>;
   openWith: OpenWithService;
+  instances: InstanceRegistry;
   isTrustedNavigation(url: string): boolean;
   /** Never rejects. */
   openExternal(url: string): Promise<void>;
@@ -81,7 +85,7 @@ export interface Services {
 }
 
 /** Creates the services, hands each its collaborators and serves their channels. Nothing is opened or started yet. */
-export function createServices({ shell, external, root, state, pipeline }: ServiceOptions): Services {
+export function createServices({ shell, external, root, state, pipeline, openWith }: ServiceOptions): Services {
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const databasePath = join(root, 'reroruv.db');
   const prices = new ModelPrices();
@@ -159,8 +163,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
     job, (progress) => broadcastDeletionProgress(shell, progress),
   ));
   pipeline.add('services', 'space reclaimer', () => reclaimer.stop());
-  const openWith = new OpenWithService();
-  startFilePreviews({ shell, pipeline, configRoot: root, projectFilesService, openWith, resolveScopedPath: (path) => validator.resolveScopedPath(path) });
+  startFilePreviews({ shell, pipeline, configRoot: root, projectFilesService, openWith, validator });
 
   chatEngine.units['lifecycle-boot'].registerChannels(gatedIpc);
   instanceServices.registerChannels(gatedIpc);
@@ -187,6 +190,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
       getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),
       setBranch: (...change) => threadManager.setBranch(...change),
     }),
+    ...createRecordServices({ database, storage }),
     ...createHandlerFunctions({
       projectManager, threadManager, threadCreation,
       scopeRoots,
@@ -195,7 +199,7 @@ export function createServices({ shell, external, root, state, pipeline }: Servi
   });
 
   return {
-    databasePath, database, storage, chatEngine, threadBroadcast, connectivity: recovery.connectivity, ipc, openWith,
+    databasePath, database, storage, chatEngine, threadBroadcast, connectivity: recovery.connectivity, ipc, openWith, instances,
     isTrustedNavigation: (url) => validator.isTrustedNavigation(url),
     async openExternal(url) {
       try {
