@@ -8,7 +8,9 @@ import { createNotifications } from '../../shell/notifications.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
 import { createTray } from '../../shell/tray.ts';
 import { isUnpackagedLaunch } from '../storage/config-files.ts';
+import { ExtraInstances } from '../system/extra-instances.ts';
 import { Logger } from '../system/logger.ts';
+import { flushOpenedPathsToRenderer } from '../system/opened-paths.ts';
 import { BackgroundLifecycleService } from './background-lifecycle-service.ts';
 import { computeAttention, countWorkingThreads, hasUpcomingWork, residencyReason } from './background-work.ts';
 import type { BootstrapState } from './boot-state.ts';
@@ -45,13 +47,14 @@ export interface DesktopLife {
 /** The app as a program of its desktop: its window, the ways out of it, and its life without a window. */
 export function createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services }: DesktopLifeOptions): DesktopLife {
   const { app, windows, dialogs } = shell;
-  const { database, storage } = services;
+  const { database, storage, instances, openWith } = services;
   const windowState = new WindowStateService(root);
   state.cleanShutdownStore = new CleanShutdownStore(root);
 
   const quit = new QuitController({
     state, pipeline, app, windows,
     activeProjects: services.activeProjects,
+    hasOtherLiveInstance: () => instances.hasOtherLiveInstance(),
     terminateActiveConnections: () => services.chatEngine.terminateActiveConnections(),
   });
   const recover: DesktopLife['recover'] = (error, problem) => handleFatalStartup(error, {
@@ -74,13 +77,15 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
     openExternal: services.openExternal,
     onPageLost: (error, page) => void recover(error, describeLostPage(error, page)),
   });
+  const extraInstances = new ExtraInstances({ root, command: launchCommand(), dialogs, instances });
   const background = new BackgroundLifecycleService({
-    root, state, storage, windows,
+    root, state, storage, windows, instances,
     createTray: (options) => createTray(sessionBus, options),
     trayArt: join(programRoot, 'out/renderer/tray'),
     notifications: createNotifications(sessionBus, { appName: APP_NAME, desktopEntry: APP_SLUG }),
     openWindow: () => void mainWindow.reveal(),
     openSettings: () => void mainWindow.revealAndSend('window:openSettings'),
+    newInstance: () => void extraInstances.openNewInstance(),
     restartItems: restarts.menuItems,
     quitApp: () => quit.quitApp(),
     computeAttention: () => computeAttention(database),
@@ -107,6 +112,7 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
   ipc.handle('renderer:log', (_event, entry) => logFromPage(entry));
   ipc.on('app:setTerminalFocus', (_event, focused) => mainWindow.setTerminalFocused(focused === true));
   app.onSecondInstance(() => void mainWindow.reveal());
+  openWith.onPaths(() => flushOpenedPathsToRenderer({ state, openWith, reveal: () => void mainWindow.reveal() }));
   app.onBrowserLost(({ reason, recovered }) => {
     if (recovered) Logger.error('The browser was lost and has been started again', { reason });
     else void recover(new Error(reason));

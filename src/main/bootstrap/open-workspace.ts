@@ -3,7 +3,9 @@ import { createExternal } from '../../shell/external.ts';
 import { hasDisplay } from '../../shell/display.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
 import { SessionBus } from '../../shell/session-bus.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../system/logger.ts';
+import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { bootDataGate } from './boot-gate.ts';
 import { type BootstrapState, createBootstrapState } from './boot-state.ts';
 import { createDesktopLife } from './desktop-life.ts';
@@ -23,15 +25,16 @@ export interface WorkspaceOptions {
   browser: Promise<void>;
   root: string;
   programRoot: string;
+  openWith: OpenWithService;
 }
 
 /** Opens the stores and the window side by side, shows the conversation that the user left, and then starts the rest. */
-export async function openWorkspace({ shell, browser, root, programRoot }: WorkspaceOptions): Promise<void> {
+export async function openWorkspace({ shell, browser, root, programRoot, openWith }: WorkspaceOptions): Promise<void> {
   const state = createBootstrapState();
   const pipeline = new ShutdownPipeline();
   const sessionBus = new SessionBus();
   const external = createExternal({ sessionBus });
-  const services = createServices({ shell, external, root, state, pipeline });
+  const services = createServices({ shell, external, root, state, pipeline, openWith });
   const { mainWindow, quit, recover } = createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services });
   const conversationReady = awaitConversation(services);
   const reportWhenComplete = (): void => void completeStartupIfReady({ state, quit: () => quit.quitApp(), exit: (code) => shell.app.exit(code) });
@@ -113,6 +116,8 @@ async function startBehindWindow(state: BootstrapState, starts: readonly (() => 
     Logger.error('Post-paint service boot failed; app continues with degraded features', result.reason);
   }
   state.featuresReady = !state.startupServicesFailed;
+  state.resolveFeaturesReady?.();
+  sendToRenderer(state.mainWindow?.contents, 'app:featuresReady');
   startupTelemetry.mark('features:ready');
   startupTelemetry.mark('workspace:ready');
 }

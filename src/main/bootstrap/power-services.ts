@@ -10,14 +10,14 @@ import type { ShutdownPipeline } from './shutdown.ts';
 
 export interface PowerServicesOptions {
   state: BootstrapState;
-  services: Pick<Services, 'connectivity' | 'database' | 'storage' | 'threadBroadcast'>;
+  services: Pick<Services, 'connectivity' | 'database' | 'instances' | 'storage' | 'threadBroadcast'>;
   sessionBus: SessionBus;
   pipeline: ShutdownPipeline;
 }
 
 /** Keeps the computer awake for work, and looks around when it wakes. */
 export async function startPowerServices({ state, services, sessionBus, pipeline }: PowerServicesOptions): Promise<void> {
-  const { connectivity, database, storage, threadBroadcast } = services;
+  const { connectivity, database, instances, storage, threadBroadcast } = services;
   const systemBus = connectSystemBus();
   const power = createPower({ sessionBus, systemBus, appName: APP_NAME });
   const threads = new ThreadRepo(database);
@@ -27,6 +27,8 @@ export async function startPowerServices({ state, services, sessionBus, pipeline
     ...(state.retryScheduler && { retryScheduler: state.retryScheduler }),
   });
   const monitor = new PowerMonitorService({ power, onResume: () => connectivity.signal('The computer woke up') });
+  // Until they hear of each other again, the instances look gone.
+  power.onResume(() => instances.beat());
   pipeline.add('before', 'power', () => {
     monitor.stop();
     wake.stop();

@@ -6,8 +6,10 @@ import { hasDisplay } from '../../shell/display.ts';
 import { createShell, type Shell } from '../../shell/index.ts';
 import { PageDialogs, withFallback } from '../../shell/page-dialogs.ts';
 import { chooseConfigRoot, ensureDir, isUnpackagedLaunch } from '../storage/config-files.ts';
+import { instanceSlot, occupySlot, slotProfile } from '../system/extra-instances.ts';
 import { LOGS_DIRECTORY } from '../system/log-paths.ts';
 import { Logger } from '../system/logger.ts';
+import { installOpenWithHandling } from '../system/opened-paths.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 
@@ -17,18 +19,21 @@ export async function startApplication(): Promise<void> {
   startupTelemetry.startEventLoopMonitor();
   const programRoot = findProgramRoot();
   const root = await openConfigRoot();
-  const shell = await openShell(root, programRoot);
+  const slot = instanceSlot();
+  const shell = await openShell(root, programRoot, slot);
+  const openWith = installOpenWithHandling(shell.app);
   if (!await shell.app.requestSingleInstanceLock({ argv: process.argv, cwd: process.cwd() })) {
     process.stdout.write(`${APP_NAME} is already running; its window comes to the front.\n`);
     shell.app.exit(0);
     return;
   }
+  if (slot !== undefined) occupySlot(root, slot);
 
   // The browser takes longest to come up, so it starts while the services are still being loaded.
   const browser = trackStartupStep('browser:start', () => shell.app.start());
   browser.catch(() => {});
   const { openWorkspace } = await import('./open-workspace.ts');
-  await openWorkspace({ shell, browser, root, programRoot });
+  await openWorkspace({ shell, browser, root, programRoot, openWith });
 }
 
 async function openConfigRoot(): Promise<string> {
@@ -44,8 +49,8 @@ async function openConfigRoot(): Promise<string> {
 }
 
 /** The browser's profile lies below the configuration root: whoever deletes that leaves no trace of what was browsed. */
-async function openShell(root: string, programRoot: string): Promise<Shell> {
-  const profile = join(root, isUnpackagedLaunch() ? 'dev-browser-profile' : 'electron');
+async function openShell(root: string, programRoot: string, slot: number | undefined): Promise<Shell> {
+  const profile = slot === undefined ? join(root, isUnpackagedLaunch() ? 'dev-browser-profile' : 'electron') : slotProfile(root, slot);
   await ensureDir(profile);
   const pages = join(programRoot, 'out/renderer');
   const shell = await createShell({
