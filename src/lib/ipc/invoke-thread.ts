@@ -1,5 +1,6 @@
 import type { AgentMessage, UserMessageSummary } from '../types/agent-message.ts';
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../types/checkpoint.ts';
+import type { Checklist, ChecklistStatus, HistoryEntry, HistoryRole, ThreadPlan } from '../types/plan.ts';
 import type { TaskManagerSnapshot } from '../types/task-manager.ts';
 import type { CreateThreadInput, Thread, ThreadContextUsage, ThreadSettings, ThreadStatus, ThreadUpdateInput } from '../types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../types/thread-search.ts';
@@ -17,9 +18,9 @@ export const invokeThreadContract = {
   'temporary-chat:attachToThread': channel<(
     projectId: string, threadId: string, sideChatId: string, settings: ThreadSettings, title?: string,
   ) => Thread>(),
-  'checklist:generate': channel<(projectId: string, threadId: string, planText: string) => unknown>(),
-  'checklist:get': channel<(projectId: string, threadId: string) => unknown>(),
-  'checklist:updateItem': channel<(projectId: string, threadId: string, itemId: string, status: unknown, evidence?: string) => unknown>(),
+  'checklist:generate': channel<(projectId: string, threadId: string, planText: string) => Checklist>(),
+  'checklist:get': channel<(projectId: string, threadId: string) => Checklist | null>(),
+  'checklist:updateItem': channel<(projectId: string, threadId: string, itemId: string, status: ChecklistStatus, evidence?: string) => Checklist | null>(),
   'checkpoint:list': channel<(projectId: string, threadId: string, limit?: number) => TurnCheckpointSummary[]>(),
   /** Of the turn that runs, once it has changed something. */
   'checkpoint:activeSummary': channel<(projectId: string, threadId: string) => TurnCheckpointSummary | undefined>(),
@@ -30,16 +31,16 @@ export const invokeThreadContract = {
   'checkpoint:rollback': channel<(projectId: string, threadId: string, checkpointId: string) => TurnCheckpointSummary[]>(),
   'checkpoint:rollbackPaths': channel<(projectId: string, threadId: string, checkpointId: string, paths: string[]) => TurnCheckpointSummary[]>(),
   'checkpoint:redoPaths': channel<(projectId: string, threadId: string, checkpointId: string, paths: string[]) => TurnCheckpointSummary[]>(),
-  'history:search': channel<(query: string, projectId?: string, limit?: number) => unknown>(),
+  'history:search': channel<(query: string, projectId?: string, limit?: number) => HistoryEntry[]>(),
   'threads:search': channel<(
     query: string,
     options?: Omit<ThreadSearchOptions, 'scopeBucketId'> & { semantic?: boolean; requestId?: number },
   ) => ThreadSearchHit[]>(),
-  'history:append': channel<(projectId: string, threadId: string, role: unknown, content: string, metadata?: unknown) => unknown>(),
-  'history:load': channel<(projectId: string, threadId: string, limit?: number) => unknown>(),
-  'plan:approve': channel<(projectId: string, threadId: string) => unknown>(),
-  'plan:get': channel<(projectId: string, threadId: string) => unknown>(),
-  'plan:save': channel<(projectId: string, threadId: string, content: string) => unknown>(),
+  'history:append': channel<(projectId: string, threadId: string, role: HistoryRole, content: string, metadata?: unknown) => HistoryEntry>(),
+  'history:load': channel<(projectId: string, threadId: string, limit?: number) => HistoryEntry[]>(),
+  'plan:approve': channel<(projectId: string, threadId: string) => ThreadPlan | null>(),
+  'plan:get': channel<(projectId: string, threadId: string) => ThreadPlan | null>(),
+  'plan:save': channel<(projectId: string, threadId: string, content: string) => ThreadPlan>(),
   'thread:create': channel<(input: CreateThreadInput) => Thread>(),
   'thread:delete': channel<(projectId: string, threadId: string) => void>(),
   'thread:dismissSpecReview': channel<(projectId: string, threadId: string, specId: string, version: number) => Thread>(),

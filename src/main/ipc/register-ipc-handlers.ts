@@ -2,8 +2,12 @@ import { registerAttachmentHandlers } from './handlers/attachment-handlers.ts';
 import { registerCheckpointHandlers } from './handlers/checkpoint-handlers.ts';
 import { registerConfigHandlers } from './handlers/config-handlers.ts';
 import { registerFileHandlers } from './handlers/file-handlers.ts';
+import { registerHistoryHandlers, registerPlanHandlers } from './handlers/history-handlers.ts';
+import { registerNotesHandlers } from './handlers/note-handlers.ts';
+import { registerOrchestrationHandlers } from './handlers/orchestration-handlers.ts';
 import { registerProjectFileHandlers } from './handlers/project-file-handlers.ts';
 import { registerProjectHandlers } from './handlers/project-handlers.ts';
+import { registerReceiptHandlers } from './handlers/receipt-handlers.ts';
 import { registerScopeHandlers } from './handlers/scope-handlers.ts';
 import { registerScopeWorktreeHandlers } from './handlers/scope-worktree-handlers.ts';
 import { registerSystemHandlers } from './handlers/system-handlers.ts';
@@ -25,6 +29,11 @@ const HANDLER_FAMILIES = [
   registerThreadHandlers,
   registerThreadStreamHandlers,
   registerCheckpointHandlers,
+  registerReceiptHandlers,
+  registerNotesHandlers,
+  registerHistoryHandlers,
+  registerPlanHandlers,
+  registerOrchestrationHandlers,
 ] as const;
 
 type Joined<Context> = (Context extends unknown ? (context: Context) => void : never) extends (context: infer All) => void ? All : never;

@@ -1,12 +1,5 @@
 import type { BoundedStatement, Row, SqlValue, Statement, StatementExecutor } from '../../../lib/types/database.ts';
-
-export interface HistoryEntry {
-  id: string;
-  role: string;
-  content: string;
-  metadata?: unknown;
-  timestamp: number;
-}
+import type { HistoryEntry } from '../../../lib/types/plan.ts';
 
 export interface HistoryAppend {
   id: string;

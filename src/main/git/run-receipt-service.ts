@@ -1,0 +1,147 @@
+import type { ReceiptCheck, ReceiptCommit, ReceiptFile, RunReceipt } from '../../lib/types/run-receipt.ts';
+import { DEFAULT_SCOPE_BUCKET_ID, type ScopeBoard } from '../../lib/types/scope.ts';
+import type { Thread, ThreadRunBase } from '../../lib/types/thread.ts';
+import type { Database } from '../database/database.ts';
+import type { ReceiptGit } from './receipt-git.ts';
+import { checksFromToolCalls, commitsSince, RECEIPT_BOUNDS, type ReceiptBounds, RunReceiptCache, shapeRunReceipt, toolCallsFromParts } from './run-receipt.ts';
+
+export interface ReceiptRequest {
+  projectId: string;
+  threadId: string;
+  scopeBucketId?: string;
+  refresh: boolean;
+}
+
+export interface RunBaseStore {
+  getThread(projectId: string, threadId: string): Promise<Thread | undefined>;
+  setRunBase(projectId: string, threadId: string, base: ThreadRunBase): Promise<unknown>;
+}
+
+/** Keeps where a run started. A resumed run keeps its first base, since its earlier work came after that. */
+export class RunBaseRecorder {
+  readonly #threads: RunBaseStore;
+
+  constructor(threads: RunBaseStore) {
+    this.#threads = threads;
+  }
+
+  async record(projectId: string, threadId: string, sha: string, scope: Pick<ThreadRunBase, 'projectId' | 'scopeBucketId'>): Promise<ThreadRunBase | undefined> {
+    const commit = sha.trim();
+    const thread = commit === '' ? undefined : await this.#threads.getThread(projectId, threadId);
+    if (!thread) return undefined;
+    if (thread.runBase) return thread.runBase;
+    const base = { sha: commit, projectId: scope.projectId, scopeBucketId: scope.scopeBucketId, recordedAt: Date.now() };
+    await this.#threads.setRunBase(projectId, threadId, base);
+    return base;
+  }
+
+  read({ runBase }: Pick<Thread, 'runBase'>): ThreadRunBase | undefined {
+    return runBase;
+  }
+}
+
+export interface ReceiptGitFacts {
+  branch?: string;
+  headSha?: string;
+  commits: ReceiptCommit[];
+  files: ReceiptFile[];
+  uncommitted: ReceiptFile[];
+  truncated: RunReceipt['truncated'];
+}
+
+export async function readReceiptGitFacts(
+  git: Omit<ReceiptGit, 'commitBefore'>, { projectPath, baseSha, bounds = RECEIPT_BOUNDS }: { projectPath: string; baseSha: string; bounds?: ReceiptBounds },
+): Promise<ReceiptGitFacts> {
+  const { branch } = await git.getStatus(projectPath);
+  const { commits, truncated } = commitsSince(await git.log(projectPath, bounds.commits * 4 + 1), baseSha, bounds);
+  const headSha = commits[0]?.hash;
+  const [files, uncommitted] = await Promise.all([
+    headSha === undefined || headSha === baseSha ? [] : git.rangeFiles(projectPath, baseSha, headSha),
+    git.rangeFiles(projectPath, 'HEAD'),
+  ]);
+  return {
+    ...(branch !== undefined && { branch }), ...(headSha !== undefined && { headSha }), commits,
+    files: files.slice(0, bounds.files), uncommitted: uncommitted.slice(0, bounds.files),
+    truncated: { commits: truncated, files: files.length > bounds.files, uncommitted: uncommitted.length > bounds.files },
+  };
+}
+
+export type ReadChecks = (threadId: string, since: number) => Promise<ReceiptCheck[]>;
+
+const MAX_CHECK_MESSAGES = 400;
+
+/** Reads the commands of the run from the latest answers of its thread. */
+export function createChecksReader(database: Pick<Database, 'queryViaWorker'>): ReadChecks {
+  return async (threadId, since) => {
+    const { ok, rows, error } = await database.queryViaWorker<{ parts: string }>(
+      `SELECT parts FROM agent_messages WHERE thread_id = ? AND role = 'assistant' AND created_at >= ? AND parts LIKE '%"tool"%'
+        ORDER BY created_at DESC, id DESC`,
+      [threadId, since], MAX_CHECK_MESSAGES,
+    );
+    if (!ok) throw new Error(error ?? 'The messages of the run could not be read');
+    return checksFromToolCalls(rows.toReversed().flatMap(({ parts }) => toolCallsFromParts(parts))).checks;
+  };
+}
+
+export interface RunReceiptOptions {
+  git: ReceiptGit;
+  threads: Pick<RunBaseStore, 'getThread'>;
+  checks: ReadChecks;
+  resolveRoot(projectId: string, scopeBucketId?: string): Promise<string>;
+  scopeBoard(projectId: string): Promise<ScopeBoard>;
+  bases: RunBaseRecorder;
+  cache?: RunReceiptCache;
+}
+
+/** Shows what a thread's run did in its checkout: its commits, the files in them and beside them, and the commands it ran. */
+export class RunReceiptService {
+  readonly #with: RunReceiptOptions;
+  readonly #cache: RunReceiptCache;
+
+  constructor(options: RunReceiptOptions) {
+    this.#with = options;
+    this.#cache = options.cache ?? new RunReceiptCache();
+  }
+
+  async read({ projectId, threadId, scopeBucketId, refresh }: ReceiptRequest): Promise<RunReceipt> {
+    const { git, threads, checks, resolveRoot, scopeBoard } = this.#with;
+    const thread = await threads.getThread(projectId, threadId);
+    if (!thread) throw new Error('Thread not found');
+    const scopeId = scopeBucketId ?? thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID;
+    const board = await scopeBoard(projectId);
+    const scope = { id: scopeId, name: board.buckets.find(({ id }) => id === scopeId)?.name ?? scopeId };
+    const facts = { projectId, threadId, scope, readAt: Date.now() };
+    const ran = await checks(threadId, 0);
+
+    try {
+      const projectPath = await resolveRoot(projectId, scopeId === DEFAULT_SCOPE_BUCKET_ID ? undefined : scopeId);
+      const [head] = await git.log(projectPath, 1);
+      const base = await this.#baseOf(thread, scopeId, projectPath);
+      const key = RunReceiptCache.key(projectId, scopeId, base, head?.hash);
+      const known = refresh ? undefined : this.#cache.get(key);
+      // Two threads may have started from the same commit.
+      if (known?.threadId === threadId) return { ...known, checks: ran, checkCounts: shapeRunReceipt({ ...known, checks: ran }).checkCounts };
+      if (head === undefined) return shapeRunReceipt({ ...facts, state: 'no-base', checks: ran, reason: 'The repository has no commit yet.' });
+      const { branch: _branch, ...read } = await readReceiptGitFacts(git, { projectPath, baseSha: base ?? head.hash });
+      const receipt = shapeRunReceipt({
+        ...facts, ...read, checks: ran,
+        ...(base === undefined ? { state: 'no-base', reason: 'It is not known from which commit this run started.' } : { state: 'ready', baseSha: base }),
+      });
+      this.#cache.set(key, receipt);
+      return receipt;
+    } catch (error) {
+      return shapeRunReceipt({ ...facts, state: 'unavailable', checks: ran, reason: error instanceof Error ? error.message : String(error) });
+    }
+  }
+
+  /** A run that noted no base started from what was the newest commit when its thread was made. */
+  async #baseOf(thread: Thread, scopeBucketId: string, projectPath: string): Promise<string | undefined> {
+    const { bases, git } = this.#with;
+    const { projectId, id } = thread;
+    const recorded = bases.read(thread);
+    if (recorded) return recorded.projectId === projectId && recorded.scopeBucketId === scopeBucketId ? recorded.sha : undefined;
+    const sha = await git.commitBefore(projectPath, thread.createdAt);
+    if (sha === undefined || scopeBucketId !== (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID)) return sha;
+    return (await bases.record(projectId, id, sha, { projectId, scopeBucketId }))?.sha;
+  }
+}
