@@ -31,8 +31,8 @@ export function isExcludedPath(path: string): boolean {
 /** Every file and folder of a project, by path. Git knows them fastest; without it the folder is walked. */
 export async function readProjectEntries(root: string): Promise<ProjectEntries> {
   const [visible, ignored, deleted] = await Promise.all([
-    runGitLsFiles(root, ['--cached', '--others', '--exclude-standard']),
-    runGitLsFiles(root, ['--others', '--ignored', '--exclude-standard']),
+    runGitLsFiles(root, ['--cached', '--others', '--exclude-standard'], GIT_EXCLUDED_DIRECTORY_PATHS),
+    runGitLsFiles(root, ['--others', '--ignored', '--exclude-standard'], GIT_EXCLUDED_DIRECTORY_PATHS),
     // Git names tracked files for as long as the deletion is not committed.
     runGitLsFiles(root, ['--deleted']),
   ]);
@@ -40,9 +40,9 @@ export async function readProjectEntries(root: string): Promise<ProjectEntries> 
 }
 
 /** Null where git is not installed or the folder is not in a working tree. */
-async function runGitLsFiles(root: string, which: readonly string[]): Promise<string[] | null> {
+async function runGitLsFiles(root: string, which: readonly string[], without: readonly string[] = []): Promise<string[] | null> {
   const { end, code, stdout, stderr, error } = await runProgram(
-    'git', ['-C', root, 'ls-files', ...which, '-z', '--', '.', ...GIT_EXCLUDED_DIRECTORY_PATHS],
+    'git', ['-C', root, 'ls-files', ...which, '-z', '--', '.', ...without],
     { env: await buildProcessEnvironmentAsync(), timeoutMs: GIT_TIMEOUT_MS, maxBytes: MAX_GIT_INDEX_BYTES },
   );
   if (error && 'code' in error && error.code === 'ENOENT') return null;

@@ -27,14 +27,14 @@ interface RankedEntry {
 const { compare: comparePaths } = new Intl.Collator();
 
 export function indexedEntry(path: string, kind: 'file' | 'directory', ignored = false): IndexedEntry {
-  const lowerPath = path.toLocaleLowerCase();
+  const lowerPath = path.toLowerCase();
   return { path, lowerPath, kind, ignored, ruleScore: kind === 'file' ? rulePathScore(lowerPath) : 0 };
 }
 
 /** The best matches: every word of the query must be found in the entry, or in the project's name. */
 export function searchEntries(entries: Iterable<IndexedEntry>, query: string, category: 'all' | 'rules', projectName?: string): ProjectFileEntry[] {
-  const words = query.trim().toLocaleLowerCase().split(/\s+/).filter(Boolean).map(queryWord);
-  const project = projectName?.toLocaleLowerCase() ?? '';
+  const words = query.trim().toLowerCase().split(/\s+/).filter(Boolean).map(queryWord);
+  const project = projectName?.toLowerCase() ?? '';
   const results: RankedEntry[] = [];
   for (const entry of entries) {
     if (category === 'rules' && entry.ruleScore === 0) continue;
