@@ -23,7 +23,6 @@ export interface BootstrapState extends WorkSchedulers {
   quitTeardownStarted: boolean;
   shutdownFailsafe: NodeJS.Timeout | null;
   featuresReady: boolean;
-  resolveFeaturesReady: (() => void) | null;
   /** A terminal in the main window has the keyboard. */
   terminalFocused: boolean;
   cleanShutdownStore: CleanShutdownStore | null;
@@ -46,7 +45,6 @@ export function createBootstrapState(): BootstrapState {
     quitTeardownStarted: false,
     shutdownFailsafe: null,
     featuresReady: false,
-    resolveFeaturesReady: null,
     terminalFocused: false,
     cleanShutdownStore: null,
     backgroundLifecycle: null,

@@ -1,6 +1,7 @@
 import type { Windows } from '../../shell/index.ts';
 import { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { GeneratedArtifactService } from '../chat/generated-artifact-service.ts';
+import { deviceHoldForNewTurn } from '../chat/chat-engine/new-turn-holds.ts';
 import { OpenUsageClient } from '../chat/open-usage-client.ts';
 import { PromptAssembler } from '../chat/prompt-assembler/prompt-assembler.ts';
 import type { Database } from '../database/database.ts';
@@ -16,6 +17,7 @@ import type { CheckpointManager } from '../storage/checkpoint/checkpoint-manager
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { appServiceRegistry } from '../system/app-service-registry.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
+import type { ResourcePressureSampler } from '../system/resource-pressure.ts';
 import type { ThreadScopeRootProvider } from '../workspaces/scope-root-resolver.ts';
 import type { HarnessStores } from './harness-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -35,15 +37,17 @@ export interface ConversationOptions {
   harnessStores: HarnessStores;
   scopeRoots: ThreadScopeRootProvider;
   usage: UsageServices['engine'];
+  resourcePressure: ResourcePressureSampler;
   pipeline: ShutdownPipeline;
 }
 
 /** The conversation engine with the coding agents it drives. */
 export function createChatEngine(options: ConversationOptions): ChatEngine {
-  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, harnessStores, scopeRoots, usage, pipeline } = options;
+  const { windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, harnessStores, scopeRoots, usage, resourcePressure, pipeline } = options;
   const { estimateModelCost: estimateCost } = usage;
   const engine = new ChatEngine({
     storage, database, threadManager, threadCreation, checkpointManager, scopeRoots,
+    newTurnHold: () => deviceHoldForNewTurn(resourcePressure),
     drivers: [new ClaudeCodeDriver(storage, undefined, undefined, {}, estimateCost), new CodexDriver(storage, undefined, undefined, {}, { estimateCost })],
     services: {
       windows, backgroundIo, projectFilesService, agentProcesses, ...harnessStores, ...usage,

@@ -3,13 +3,13 @@ import { createExternal } from '../../shell/external.ts';
 import { hasDisplay } from '../../shell/display.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
 import { SessionBus } from '../../shell/session-bus.ts';
-import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../system/logger.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { bootDataGate } from './boot-gate.ts';
-import { type BootstrapState, createBootstrapState } from './boot-state.ts';
+import { createBootstrapState } from './boot-state.ts';
 import { createDesktopLife } from './desktop-life.ts';
 import { describeStoreFailure } from './fatal-problem.ts';
+import { PostPaintBoot } from './post-paint-boot.ts';
 import { startPowerServices } from './power-services.ts';
 import { createServices, type Services } from './services.ts';
 import { ShutdownPipeline } from './shutdown.ts';
@@ -34,7 +34,8 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   const pipeline = new ShutdownPipeline();
   const sessionBus = new SessionBus();
   const external = createExternal({ sessionBus });
-  const services = createServices({ shell, external, root, state, pipeline, openWith });
+  const boot = new PostPaintBoot({ state, windows: shell.windows });
+  const services = createServices({ shell, external, root, state, pipeline, openWith, boot });
   const { mainWindow, quit, recover } = createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services });
   const conversationReady = awaitConversation(services);
   const reportWhenComplete = (): void => void completeStartupIfReady({ state, quit: () => quit.quitApp(), exit: (code) => shell.app.exit(code) });
@@ -61,11 +62,9 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   // A quit or a recovery has come first.
   if (!revealed) return;
   startupTelemetry.mark('window:revealed');
-  await startBehindWindow(state, [
-    () => state.backgroundLifecycle?.start(),
-    () => startPowerServices({ state, services, sessionBus, pipeline }),
-    () => services.startLateServices(),
-  ]);
+  boot.add('services', 'background life', () => state.backgroundLifecycle?.start());
+  boot.add('services', 'power', () => startPowerServices({ state, services, sessionBus, pipeline }));
+  await boot.run();
   reportWhenComplete();
 }
 
@@ -106,18 +105,4 @@ async function openDataStores(services: Services): Promise<{ error: unknown } | 
     bootDataGate.close(error instanceof Error ? error.message : String(error));
     return { error };
   }
-}
-
-/** What fails here costs its feature, not the others or the app. */
-async function startBehindWindow(state: BootstrapState, starts: readonly (() => Promise<void> | undefined)[]): Promise<void> {
-  for (const result of await Promise.allSettled(starts.map(async (start) => start()))) {
-    if (result.status === 'fulfilled') continue;
-    state.startupServicesFailed = true;
-    Logger.error('Post-paint service boot failed; app continues with degraded features', result.reason);
-  }
-  state.featuresReady = !state.startupServicesFailed;
-  state.resolveFeaturesReady?.();
-  sendToRenderer(state.mainWindow?.contents, 'app:featuresReady');
-  startupTelemetry.mark('features:ready');
-  startupTelemetry.mark('workspace:ready');
 }

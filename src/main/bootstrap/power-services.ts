@@ -10,20 +10,22 @@ import type { ShutdownPipeline } from './shutdown.ts';
 
 export interface PowerServicesOptions {
   state: BootstrapState;
-  services: Pick<Services, 'connectivity' | 'database' | 'instances' | 'storage' | 'threadBroadcast'>;
+  services: Pick<Services, 'chatEngine' | 'connectivity' | 'database' | 'instances' | 'storage' | 'threadBroadcast'>;
   sessionBus: SessionBus;
   pipeline: ShutdownPipeline;
 }
 
 /** Keeps the computer awake for work, and looks around when it wakes. */
 export async function startPowerServices({ state, services, sessionBus, pipeline }: PowerServicesOptions): Promise<void> {
-  const { connectivity, database, instances, storage, threadBroadcast } = services;
+  const { chatEngine, connectivity, database, instances, storage, threadBroadcast } = services;
   const systemBus = connectSystemBus();
   const power = createPower({ sessionBus, systemBus, appName: APP_NAME });
   const threads = new ThreadRepo(database);
   const wake = new PowerWakeService({
     keepAwake: (target, reason) => power.keepAwake(target, reason),
     hasActiveThread: () => threads.hasActive(),
+    isIncumbentInstance: () => instances.isIncumbentInstance(),
+    nextScheduledRun: () => state.assistantScheduler?.nextDueAt(Date.now()) ?? null,
     ...(state.retryScheduler && { retryScheduler: state.retryScheduler }),
   });
   const monitor = new PowerMonitorService({ power, onResume: () => connectivity.signal('The computer woke up') });
@@ -38,6 +40,7 @@ export async function startPowerServices({ state, services, sessionBus, pipeline
   const config = await storage.getConfig();
   state.powerWakeService = wake;
   threadBroadcast.setPowerWakeService(wake);
+  chatEngine.state.updateRetryWakeWindow = (...window) => threadBroadcast.updateRetryWakeWindow(...window);
   wake.setEnabled(config.keepAwakeWhileWorking);
   wake.setBackgroundPolicy(config.backgroundMode !== 'off', config.backgroundWakeLeadMs, config.maxBackgroundWakeHoldMs);
   monitor.start();

@@ -13,7 +13,7 @@ export interface SecretServiceOptions {
 }
 
 /** What agents and users keep secret, encrypted with a key that the desktop's keyring holds. */
-export async function startSecretServices({ chatEngine: { storage, state }, version, instances }: SecretServiceOptions): Promise<void> {
+export async function startSecretServices({ chatEngine: { storage, state }, version, instances }: SecretServiceOptions): Promise<SecretsService> {
   const vault = new SecretsService(storage, {
     safeStorage: createKeyring(new SessionBus(), { application: APP_SLUG, label: APP_NAME }),
     writer: { app: APP_NAME, version, build: isUnpackagedLaunch() ? 'dev' : 'production', platform: process.platform },
@@ -23,4 +23,5 @@ export async function startSecretServices({ chatEngine: { storage, state }, vers
   state.agentSecrets = agentSecrets;
   // Turns of another instance may still read theirs.
   if (!instances.hasOtherLiveInstance()) await agentSecrets.purgeAllSecretFiles();
+  return vault;
 }

@@ -18,12 +18,14 @@ import { LocalDownloadNames } from '../ipc/handlers/file-handlers.ts';
 import { broadcastDeletionProgress } from '../ipc/handlers/project-handlers.ts';
 import { registerHarnessHandlers } from '../ipc/handlers/harness-handlers.ts';
 import { registerLocalUsageHandlers } from '../ipc/handlers/local-usage-handlers.ts';
+import { registerResourceGateHandlers } from '../ipc/handlers/resource-gate-handlers.ts';
 import { createPathScopes } from '../ipc/path-scopes.ts';
 import { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import { registerIpcHandlers } from '../ipc/register-ipc-handlers.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { ModelPrices } from '../pricing/model-price.ts';
 import { upgradePricing } from '../pricing/usage-cost.ts';
+import type { SecretsService } from '../secrets/secrets-service.ts';
 import { getScopeRootPath, isUnpackagedLaunch } from '../storage/config-files.ts';
 import { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
@@ -32,7 +34,8 @@ import { createBackgroundIo } from '../system/background-io.ts';
 import type { ConnectivityService } from '../system/connectivity-service.ts';
 import type { InstanceRegistry } from '../system/instance-registry.ts';
 import { Logger } from '../system/logger.ts';
-import { ThreadBroadcast } from '../system/thread-broadcast.ts';
+import { ResourcePressureSampler } from '../system/resource-pressure.ts';
+import { ThreadBroadcast, type ThreadCorpusListener } from '../system/thread-broadcast.ts';
 import { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { deleteProjectCascade } from '../workspaces/project-deletion.ts';
@@ -44,11 +47,14 @@ import { createAgentProcesses } from './agent-processes.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
 import { tidyCheckpoints } from './checkpoint-upkeep.ts';
 import { createChatEngine } from './conversation-services.ts';
+import { settleAbandonedCoordinatorChildren, startCoordinatorChildSettleSweep } from './coordinator-settle.ts';
+import { createDataCare } from './data-care-services.ts';
 import { createFileServices, startFilePreviews } from './file-services.ts';
 import { createHarnessStores, registerHarnessServices, takeUpAddedAgents } from './harness-services.ts';
 import { createInstanceRegistry, createInstanceServices } from './instance-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { createRecordServices } from './record-services.ts';
+import type { PostPaintBoot } from './post-paint-boot.ts';
 import { createScopeServices } from './scope-services.ts';
 import { startSecretServices } from './secret-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -63,6 +69,7 @@ export interface ServiceOptions {
   state: BootstrapState;
   pipeline: ShutdownPipeline;
   openWith: OpenWithService;
+  boot: PostPaintBoot;
 }
 
 export interface Services {
@@ -80,12 +87,10 @@ export interface Services {
   openExternal(url: string): Promise<void>;
   activeProjects(): ActiveThreadProject[];
   openDataStores(): Promise<void>;
-  /** What the first picture does not need. */
-  startLateServices(): Promise<void>;
 }
 
 /** Creates the services, hands each its collaborators and serves their channels. Nothing is opened or started yet. */
-export function createServices({ shell, external, root, state, pipeline, openWith }: ServiceOptions): Services {
+export function createServices({ shell, external, root, state, pipeline, openWith, boot }: ServiceOptions): Services {
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const databasePath = join(root, 'reroruv.db');
   const prices = new ModelPrices();
@@ -135,10 +140,11 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   const checkpointManager = new CheckpointManager(database);
   pipeline.add('services', 'changes of turns', () => checkpointManager.dispose());
   const agentProcesses = createAgentProcesses(shell, root);
+  const resourcePressure = new ResourcePressureSampler();
   const harnessStores = createHarnessStores(storage, shell.app.version, usage.engine);
   const chatEngine = createChatEngine({
     windows: shell.windows, storage, database, backgroundIo, projectManager, projectFilesService, threadManager, threadCreation, checkpointManager, agentProcesses, scopeRoots,
-    harnessStores, usage: usage.engine, pipeline,
+    harnessStores, usage: usage.engine, resourcePressure, pipeline,
   });
 
   const instanceServices = createInstanceServices({ root, state, windows: shell.windows, database, instances, threadBroadcast, chatEngine, pipeline });
@@ -172,10 +178,16 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
   registerLocalUsageHandlers({ ipc: gatedIpc, usageRepo: usage.usageRepo, database, log: Logger });
+  registerResourceGateHandlers({ ipc: gatedIpc, threadManager, resourcePressure });
+  ipc.handle('app:awaitFeatures', () => boot.ready);
+  let vault: SecretsService | undefined;
+  const { tdlCleanup } = createDataCare({
+    shell, external, ipc: gatedIpc, root, storage, database, chatEngine, scopeManager, worktreeHealth, projectFilesService, instances, vault: () => vault, pipeline, boot,
+  });
   registerIpcHandlers({
     ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, backgroundIo, privilegedIpc: validator,
     settingsFollowers: {
-      windows: shell.windows, chatEngine, retryScheduler: recovery.retryScheduler,
+      windows: shell.windows, chatEngine, retryScheduler: recovery.retryScheduler, tdlCleanup,
       get backgroundLifecycle() { return state.backgroundLifecycle ?? undefined; },
       get powerWakeService() { return state.powerWakeService ?? undefined; },
     },
@@ -196,6 +208,23 @@ export function createServices({ shell, external, root, state, pipeline, openWit
       scopeRoots,
       threadAttachmentDirectory: (_project, { projectId, threadId }) => join(root, 'projects', projectId, 'threads', threadId, 'attachments'),
     }),
+  });
+
+  boot.add('foundations', 'prices of models', () => usage.modelPricing.start());
+  boot.add('foundations', 'secrets', async () => { vault = await startSecretServices({ chatEngine, version: shell.app.version, instances }); });
+  boot.add('services', 'other instances', () => instanceServices.start());
+  boot.add('services', 'interrupted conversations', () => recovery.start());
+  boot.add('services', 'installed agents', () => providerConnection.checkAll());
+  boot.add('services', 'added agents', () => takeUpAddedAgents(harnessStores, chatEngine));
+  boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
+  boot.add('upkeep', 'changes of turns', () => tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace() }));
+  boot.add('upkeep', 'threads of finished coordinators', async () => {
+    const host = {
+      database, threadManager, clearRetry: (sessionId: string) => recovery.retryScheduler.clear(sessionId),
+      subscribeThreadCorpus: (listener: ThreadCorpusListener) => threadBroadcast.subscribeThreadCorpus(listener),
+    };
+    pipeline.add('before', 'threads of finished coordinators', startCoordinatorChildSettleSweep(host));
+    await settleAbandonedCoordinatorChildren(host);
   });
 
   return {
@@ -221,15 +250,6 @@ export function createServices({ shell, external, root, state, pipeline, openWit
       await opened;
       await projectManager.ensureInboxProject();
       recovery.noteWorkLeftBehind();
-    },
-    async startLateServices() {
-      usage.modelPricing.start();
-      await startSecretServices({ chatEngine, version: shell.app.version, instances });
-      await Promise.all([
-        instanceServices.start(), recovery.start(), providerConnection.checkAll(), takeUpAddedAgents(harnessStores, chatEngine),
-        scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)),
-      ]);
-      void tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace() });
     },
   };
 }

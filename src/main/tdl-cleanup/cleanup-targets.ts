@@ -2,7 +2,7 @@ import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/project.ts';
 import type { Project } from '../../lib/types/project.ts';
-import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBoard, type ScopeBucket, type ScopeTarget } from '../../lib/types/scope.ts';
+import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBoard, type ScopeBucket, type ScopeTarget, type WorktreeScopeRoot } from '../../lib/types/scope.ts';
 import { canonicalPath } from '../util/contained-path.ts';
 import { TDL_FOLDER } from './cleanup-paths.ts';
 
@@ -25,7 +25,8 @@ export interface CleanupPlaces {
   configRoot: string;
   listProjects(): Promise<Project[]>;
   getBoard(projectId: string): ScopeBoard | Promise<ScopeBoard>;
-  resolveScope(target: ScopeTarget): Promise<{ ok: boolean; root?: string }>;
+  /** Nothing for a worktree that can't be used. */
+  worktreeFolder(projectId: string, scopeBucketId: string, root: WorktreeScopeRoot): Promise<string | undefined>;
   /** Whether agents run something in the scope at the moment. */
   hasActiveProcesses?(projectId: string, scopeBucketId: string): Promise<boolean>;
   threadTitles(ids: readonly string[]): Promise<Map<string, string>>;
@@ -100,12 +101,12 @@ async function placesOf(places: CleanupPlaces, { id: projectId, name, path }: Pr
   }];
   for (const { id: scopeBucketId, name: scope, root, archivedAt } of buckets) {
     if (!isManagedScopeRoot(root) || archivedAt !== undefined) continue;
-    const resolution = await places.resolveScope({ projectId, scopeBucketId });
-    if (!resolution.ok || resolution.root === undefined) continue;
+    const folder = await places.worktreeFolder(projectId, scopeBucketId, root);
+    if (folder === undefined) continue;
     found.push({
       target: {
         id: `scope:${projectId}:${scopeBucketId}:${root.directoryName}`, kind: 'project', label: `${name} · ${scope} (worktree)`,
-        mounts: [mountOf(scopeBucketId)], scratchRoot: join(resolution.root, TDL_FOLDER),
+        mounts: [mountOf(scopeBucketId)], scratchRoot: join(folder, TDL_FOLDER),
       },
       scopes: [mountOf(scopeBucketId)],
     });

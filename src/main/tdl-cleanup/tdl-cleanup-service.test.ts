@@ -35,7 +35,7 @@ async function fixture(scopes = ['default', 'side'], change: Partial<TdlCleanupD
     database, isIncumbentInstance: () => true, projectExists: async (id) => id === 'p', projectIds: async () => ['p'],
     places: {
       configRoot, listProjects: async () => [{ id: 'p', name: 'Garden', source: 'local', path: project } as Project],
-      getBoard: () => ({ buckets: scopes.map(bucket) }) as ScopeBoard, resolveScope: async () => ({ ok: false }),
+      getBoard: () => ({ buckets: scopes.map(bucket) }) as ScopeBoard, worktreeFolder: async () => undefined,
       hasActiveProcesses: async (_project, scope) => busy.has(scope),
       threadTitles: async () => new Map([['t1', 'Beds']]), assistantNames: async () => new Map(), assistantTaskIds: async () => new Map(),
     },

@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest';
+import { createBootstrapState } from './boot-state.ts';
+import { PostPaintBoot } from './post-paint-boot.ts';
+
+it('starts services in their order, without the ones that fail, and none once the app quits', async () => {
+  const done: string[] = [];
+  const state = createBootstrapState();
+  const boot = new PostPaintBoot({ state, windows: { all: () => [] } });
+  boot.add('upkeep', 'sweep', () => done.push('sweep'));
+  boot.add('services', 'broken', () => Promise.reject(new Error('no microphone')));
+  boot.add('services', 'search', () => done.push(`search, ${state.featuresReady}`));
+  boot.add('foundations', 'vault', async () => done.push('vault'));
+  await Promise.all([boot.run(), boot.ready]);
+  expect([done, state.featuresReady, state.startupServicesFailed]).toEqual([['vault', 'search, false', 'sweep'], true, true]);
+
+  const quitting = new PostPaintBoot({ state: { ...state, quitCleanupStarted: true }, windows: { all: () => [] } });
+  quitting.add('services', 'late', () => done.push('late'));
+  await quitting.run();
+  expect(done).toHaveLength(3);
+});
