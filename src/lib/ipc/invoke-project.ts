@@ -1,4 +1,5 @@
 import type { CustomIconImage } from '../custom-icon.ts';
+import type { IdeRequest } from '../types/ide.ts';
 import type { CreateProjectInput, OpenedPath, Project, UpdateProjectInput } from '../types/project.ts';
 import type { DirectorySize, DroppedEntry, FileTransferMode, ProjectFileEntry, ProjectFileInfo, ProjectTextFile } from '../types/project-file.ts';
 import type {
@@ -47,7 +48,7 @@ export const invokeProjectContract = {
   'project:removeThreadEnvEntry': channel<(threadId: string, name: string) => unknown>(),
   'project:previewLaunchEnv': channel(),
   'projectFiles:list': channel<(projectId: string, dir: string, scopeBucketId?: string, threadId?: string) => ProjectFileEntry[]>(),
-  'projectFiles:ide': channel<(projectId: string, request: unknown, scopeBucketId?: string, threadId?: string) => unknown>(),
+  'projectFiles:ide': channel<(projectId: string, request: Omit<IdeRequest, 'caseSensitive'> & { caseSensitive?: boolean }, scopeBucketId?: string, threadId?: string) => unknown>(),
   'projectFiles:search': channel<(
     projectId: string, query: string, category: 'all' | 'rules', scopeBucketId?: string, threadId?: string,
   ) => ProjectFileEntry[]>(),

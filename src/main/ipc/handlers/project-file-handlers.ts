@@ -1,16 +1,19 @@
 import { lstat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
+import type { IdeAction } from '../../../lib/types/ide.ts';
 import type { FileTransferMode } from '../../../lib/types/project-file.ts';
 import { requireString, validateEntityId, validateStringList } from '../../../lib/validation.ts';
 import { mapConcurrent, mapInBatches } from '../../../lib/work-queue.ts';
 import type { Shell } from '../../../shell/index.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
+import type { IdeService } from '../../editor/ide-service.ts';
 import { externalCitationPathExists } from '../../editor/project-files/citation-paths.ts';
 import type { ProjectFilesService } from '../../editor/project-files-service.ts';
 import { replaceFile } from '../../util/replace-file.ts';
 import type { PrivilegedIpcValidator } from '../privileged-ipc-validator.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
+import { validateIdeRequest } from '../validation/ide-request.ts';
 
 export interface ProjectFileHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
@@ -25,12 +28,16 @@ export interface ProjectFileHandlerContext {
   recordUserFileSave(projectId: string, relativePath: string): void;
   /** Without it no files are put on the clipboard. */
   writeFilePathsToClipboard?: (paths: readonly string[], text: string) => Promise<void>;
+  /** Without it editors have no language servers. */
+  ideService?: Pick<IdeService, 'attachRenderer' | 'request'>;
 }
 
 type Tree = [projectId: string, scopeBucketId: string | undefined, threadId: string | undefined];
 
 const REVISION = /^[0-9a-f]{64}$/;
 const CLIPBOARD_BATCH = 8;
+/** They concern no project. */
+const ROOTLESS_IDE_ACTIONS: ReadonlySet<IdeAction> = new Set(['inventory', 'install', 'check', 'close', 'cancel']);
 
 /** The file tree of a project, of a scope's checkout or of a thread's workspace, and the editor in it. */
 export function registerProjectFileHandlers(context: ProjectFileHandlerContext): void {
@@ -65,6 +72,7 @@ export function registerProjectFileHandlers(context: ProjectFileHandlerContext):
   registerEditing(context);
   registerTransfers(context);
   registerOutlets(context);
+  registerLanguageServers(context);
 }
 
 function registerEditing({ ipc, shell, projectFilesService: files, moveToTrash, recordUserFileSave }: ProjectFileHandlerContext): void {
@@ -152,6 +160,16 @@ function registerOutlets({ ipc, storage, projectFilesService: files, openInEdito
     const found = await mapInBatches(validateStringList(paths, 'Project file paths'), CLIPBOARD_BATCH,
       path => files.getInfo(projectId, path, ...tree).then(info => info.absolutePath, () => undefined));
     await writeFilePathsToClipboard(found.filter(path => path !== undefined), requireString(text, 'Clipboard text', true));
+  });
+}
+
+function registerLanguageServers({ ipc, storage, projectFilesService: files, ideService }: ProjectFileHandlerContext): void {
+  if (!ideService) return;
+  ipc.handle('projectFiles:ide', async (event, project, value, ...where) => {
+    ideService.attachRenderer(event.sender);
+    const request = validateIdeRequest(value);
+    const root = ROOTLESS_IDE_ACTIONS.has(request.action) ? '' : await files.ideRoot(...treeOf(project, ...where));
+    return ideService.request(root, request, (await storage.getConfig()).ideLanguageServers);
   });
 }
 
