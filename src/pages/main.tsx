@@ -3,6 +3,7 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { PageApi } from '../lib/ipc/page-api.ts';
 import { App } from './app.tsx';
+import { followAlerts } from './state/alerts.ts';
 import { Workspace, WorkspaceProvider } from './state/workspace.ts';
 import './styles/index.css';
 
@@ -12,6 +13,7 @@ addEventListener('error', event => log(event.message, event.error));
 addEventListener('unhandledrejection', event => log(String(event.reason), event.reason));
 
 const workspace = new Workspace(api);
+followAlerts(workspace);
 void workspace.load();
 
 const root = document.getElementById('root');

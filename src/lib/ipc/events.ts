@@ -2,6 +2,8 @@ import type { EngineEvent } from '../types/agent-event.ts';
 import type { AppConfig } from '../types/app-config.ts';
 import type { ArchiveKind } from '../types/archive.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
+import type { NotificationClick, NotificationPayload, NotificationPermission, NotificationSound } from '../types/notification.ts';
+import type { IdeProgress } from '../types/ide.ts';
 import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
 import type { ProjectAction } from '../types/project-action.ts';
 import type { ProjectFilesChange } from '../types/project-file.ts';
@@ -74,17 +76,18 @@ export const appEvents = {
   'display:captureState': channel(),
   'followUps:changed': channel<(notices: unknown[]) => void>(),
   'note:changed': channel<(projectId: string, subject: string, present: boolean) => void>(),
-  'notification:show': channel<(notificationPayload: unknown, focused: boolean) => void>(),
-  'notification:playSound': channel(),
-  'notification:threadClicked': channel<(options: { projectId: string; threadId: string; temporaryChatId?: string }) => void>(),
-  'notification:permissionChanged': channel(),
+  /** In front of the user the page also plays the sound; otherwise `notification:playSound` asks for it. */
+  'notification:show': channel<(notification: NotificationPayload, focused: boolean) => void>(),
+  'notification:playSound': channel<(sound: NotificationSound) => void>(),
+  'notification:threadClicked': channel<(thread: NotificationClick) => void>(),
+  'notification:permissionChanged': channel<(permission: NotificationPermission) => void>(),
   'openWith:paths': channel<(paths: OpenedPath[]) => void>(),
   'orchestration:dispatched': channel<(options: { threadId: string; count: number }) => void>(),
   'project:deletionProgress': channel<(progress: ProjectDeletionProgress) => void>(),
   'projectActions:changed': channel<(projectId: string, actions: ProjectAction[]) => void>(),
   /** Of trees that pages have listed. */
   'projectFiles:changed': channel<(change: ProjectFilesChange) => void>(),
-  'projectFiles:ideProgress': channel<(options: { serverId: string; name: string; root: unknown; token: string; kind: unknown; title?: string; message?: string; percentage?: number }) => void>(),
+  'projectFiles:ideProgress': channel<(progress: IdeProgress) => void>(),
   'providerAccounts:oauthEvent': channel<(oAuthLoginEvent: unknown) => void>(),
   'providers:status': channel<(harnessDetectionRows: HarnessDetectionRow[]) => void>(),
   'scope:agentConfirmation': channel<(request: ScopeConfirmationRequest) => void>(),

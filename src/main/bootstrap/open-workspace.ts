@@ -10,6 +10,7 @@ import { createBootstrapState } from './boot-state.ts';
 import { createDesktopLife } from './desktop-life.ts';
 import { describeStoreFailure } from './fatal-problem.ts';
 import { PostPaintBoot } from './post-paint-boot.ts';
+import { startNotifications } from './notification-services.ts';
 import { startPowerServices } from './power-services.ts';
 import { createServices, type Services } from './services.ts';
 import { ShutdownPipeline } from './shutdown.ts';
@@ -64,6 +65,7 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   startupTelemetry.mark('window:revealed');
   boot.add('services', 'background life', () => state.backgroundLifecycle?.start());
   boot.add('services', 'power', () => startPowerServices({ state, services, sessionBus, pipeline }));
+  boot.add('services', 'notifications', () => startNotifications({ shell, external, sessionBus, services, mainWindow, pipeline }));
   await boot.run();
   reportWhenComplete();
 }

@@ -1,0 +1,50 @@
+import type { NotificationSound } from '../../lib/types/notification.ts';
+import type { Workspace } from './workspace.ts';
+
+/** A burst of news makes one sound. */
+const SOUND_INTERVAL_MS = 2_500;
+const VOLUME = 0.08;
+const NOTE_S = 0.14;
+/** In hertz: good news rises, trouble falls. */
+const NOTES: Record<NotificationSound, readonly number[]> = { success: [660, 880], issue: [660, 495], default: [660, 880] };
+
+/** News of agents: heard, and shown unless the reader looks at the thread it is about. */
+export function followAlerts(workspace: Workspace): void {
+  const { api, notices, navigation, settings } = workspace;
+  let lastAt = -Infinity;
+  const sound = (kind: NotificationSound): void => {
+    const wanted = kind === 'default' || settings.config.get()?.inAppNotificationSound[kind];
+    if (!wanted || performance.now() - lastAt < SOUND_INTERVAL_MS) return;
+    lastAt = performance.now();
+    play(NOTES[kind]);
+  };
+  api.on('notification:playSound', sound);
+  api.on('notification:show', ({ kind, title, body, projectId, threadId }, focused) => {
+    if (!focused || navigation.place.get().threadId === threadId) return;
+    const isTrouble = kind === 'error' || kind === 'attention';
+    sound(isTrouble ? 'issue' : 'success');
+    notices.add({
+      id: `thread-${threadId}`, kind: kind === 'error' ? 'error' : 'info', message: `${title}: ${body}`,
+      action: { label: 'Open', run: () => void workspace.openFrom(projectId, threadId) },
+    });
+  });
+}
+
+function play(notes: readonly number[]): void {
+  const audio = new AudioContext();
+  const volume = audio.createGain();
+  volume.connect(audio.destination);
+  const end = audio.currentTime + notes.length * NOTE_S;
+  volume.gain.setValueAtTime(VOLUME, audio.currentTime);
+  // Cut off at once, a note ends in a click.
+  volume.gain.exponentialRampToValueAtTime(0.0001, end);
+  const tones = notes.map((frequency, index) => {
+    const tone = audio.createOscillator();
+    tone.frequency.value = frequency;
+    tone.connect(volume);
+    tone.start(audio.currentTime + index * NOTE_S);
+    tone.stop(audio.currentTime + (index + 1) * NOTE_S);
+    return tone;
+  });
+  tones.at(-1)?.addEventListener('ended', () => void audio.close());
+}
