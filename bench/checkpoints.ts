@@ -55,7 +55,8 @@ try {
     const before = await measure('first scan around a command', () => manager.fingerprint(id, project));
     writeFileSync(join(project, 'area-0/part-0/file-0.ts'), 'changed\n');
     const after = await measure('next scan around a command', () => manager.fingerprint(id, project));
-    console.log(`changed: ${await measure('comparison of the scans', async () => manager.diffFingerprints(id, before, after))}`);
+    const changed = await measure('comparison of the scans', async () => manager.diffFingerprints(id, before, after));
+    console.log(`changed: ${changed.join(', ')}`);
     writeFileSync(join(project, 'area-0/part-0/file-0.ts'), 'third turn\n');
     await measure('undo', () => manager.rollback(id, 't', last.id));
     await measure('list of the changes', () => manager.listSummaries(id, 't'));

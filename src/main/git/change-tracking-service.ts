@@ -11,6 +11,7 @@ import { describeContent, readRegularFile } from './file-capture.ts';
 import type { Capture } from './file-capture.ts';
 import type { FileScanPool } from './file-scan-pool.ts';
 import { ABSENT, CLOSED, FILE, FOLDER, readStatuses, STATUS_FIELDS } from './file-status.ts';
+import { alignLists, withMissing } from './list-alignment.ts';
 import { excludedTest, GIT_OUTPUT_BYTES, ProjectRepositories, walkProject, WorkSlices } from './project-listing.ts';
 import type { ProjectListing } from './project-listing.ts';
 import { assertReplaceable, removeFile, resolveTrackedPath, writeFileWithin } from './project-restore.ts';
@@ -128,18 +129,16 @@ export class ChangeTrackingService {
     const projectRoot = await resolveProjectRoot(projectPath);
     await this.#forgetWhatMayBeGone();
     const last = this.#captures.get(projectRoot);
-    const expected = last?.paths;
     const [git, listing, early] = await Promise.all([
       includeGitMetadata ? this.#repositories.metadataOf(projectRoot) : undefined,
       this.#list(projectRoot, includeGitMetadata),
       // While git works: most files are still there.
-      expected && this.#readStatuses(projectRoot, expected),
+      last && this.#readStatuses(projectRoot, last.paths),
     ]);
     // Nobody could tell later whether a file that is ignored now had existed.
     const { paths } = since || !git || git.ignored ? listing : await this.#list(projectRoot, false);
-    const isCovered = !since || (since.files === last?.files && paths === expected);
-    const all = isCovered ? paths : withEarlierPaths(paths, since);
-    const captured = await this.#capture(projectRoot, all, await this.#completeStatuses(projectRoot, all, expected, early));
+    const candidates = align(paths, last, since);
+    const captured = await this.#capture(projectRoot, candidates, await this.#completeStatuses(projectRoot, candidates, early));
     const uncovered = [...listing.uncovered, ...git?.ignored?.filter(path => !this.#isExcluded(path)) ?? [], ...captured.folders];
     return {
       id: crypto.randomUUID(), projectRoot, createdAt: Date.now(), files: captured.files,
@@ -283,28 +282,25 @@ export class ChangeTrackingService {
     return { uncovered, paths: last && last.length === paths.length && paths.every((path, index) => path === last[index]) ? last : paths };
   }
 
-  /** Takes over what was read of an expected list, and reads the rest. */
-  async #completeStatuses(root: string, paths: readonly string[], expected?: readonly string[], early?: Float64Array): Promise<Float64Array> {
-    if (!expected || !early) return this.#readStatuses(root, paths);
-    if (paths === expected) return early;
-    const places = new Map(expected.map((path, index) => [path, index]));
-    const others = paths.filter(path => !places.has(path));
-    const late = await this.#readStatuses(root, others);
+  /** Takes over what was read of the earlier list, and reads the rest. */
+  async #completeStatuses(root: string, { paths, places }: Candidates, early?: Float64Array): Promise<Float64Array> {
+    if (!early) return this.#readStatuses(root, paths);
+    if (!places) return early;
+    const late = await this.#readStatuses(root, paths.filter((_, index) => places[index] === -1));
     const statuses = new Float64Array(paths.length * STATUS_FIELDS);
-    let next = 0;
-    for (const [index, path] of paths.entries()) {
-      const place = places.get(path);
-      const from = place === undefined ? next++ : place;
-      const source = place === undefined ? late : early;
-      for (let field = 0; field < STATUS_FIELDS; field += 1) statuses[index * STATUS_FIELDS + field] = source[from * STATUS_FIELDS + field] ?? 0;
+    for (let index = 0, next = 0; index < paths.length; index += 1) {
+      const place = places[index] ?? -1;
+      const source = place === -1 ? late : early;
+      const from = (place === -1 ? next : place) * STATUS_FIELDS;
+      if (place === -1) next += 1;
+      for (let field = 0; field < STATUS_FIELDS; field += 1) statuses[index * STATUS_FIELDS + field] = source[from + field] ?? 0;
     }
     return statuses;
   }
 
-  async #capture(root: string, paths: readonly string[], statuses: Float64Array): Promise<Required<Captured>> {
+  async #capture(root: string, { paths, places }: Candidates, statuses: Float64Array): Promise<Required<Captured>> {
     const last = this.#captures.get(root);
     const { maxFiles, maxFileBytes, maxTotalBytes } = this.#limits;
-    const places = last && last.paths !== paths ? new Map(last.paths.map((path, index) => [path, index])) : undefined;
     const known: Captured['known'] = Array.from({ length: paths.length });
     const skipped: string[] = [];
     const folders: string[] = [];
@@ -324,7 +320,7 @@ export class ChangeTrackingService {
       bytes += size;
       if (count > maxFiles) throw new CheckpointLimitError(`Checkpoint file limit exceeded: maximum ${maxFiles} files`);
       if (bytes > maxTotalBytes) throw new CheckpointLimitError(`Checkpoint total size limit exceeded: ${bytes} bytes (maximum ${maxTotalBytes})`);
-      const earlier = places ? places.get(path) ?? -1 : index;
+      const earlier = places?.[index] ?? index;
       if (last?.known[earlier] && hasSameStatus(last.statuses, earlier, statuses, index)) known[index] = last.known[earlier];
       else unread.push(index);
     }
@@ -367,9 +363,9 @@ export class ChangeTrackingService {
 
   async #scan(projectPath: string): Promise<FileScan> {
     const projectRoot = await resolveProjectRoot(projectPath);
-    const expected = this.#captures.get(projectRoot)?.paths;
-    const [{ paths }, early] = await Promise.all([this.#list(projectRoot, true), expected && this.#readStatuses(projectRoot, expected)]);
-    const statuses = await this.#completeStatuses(projectRoot, paths, expected, early);
+    const last = this.#captures.get(projectRoot);
+    const [{ paths }, early] = await Promise.all([this.#list(projectRoot, true), last && this.#readStatuses(projectRoot, last.paths)]);
+    const statuses = await this.#completeStatuses(projectRoot, align(paths, last), early);
     const scan = { projectRoot, capturedAt: Date.now(), paths, statuses };
     for (const [path, { capturedAt }] of this.#recentScans) if (scan.capturedAt - capturedAt > FINGERPRINT_REUSE_MS) this.#recentScans.delete(path);
     this.#recentScans.set(projectPath, scan);
@@ -377,11 +373,23 @@ export class ChangeTrackingService {
   }
 }
 
-/** A file that is ignored by now, or lies where nobody lists it any more, is still looked at. */
-function withEarlierPaths(paths: readonly string[], { files, skippedFiles = [] }: CheckpointSnapshot): readonly string[] {
-  const listed = new Set(paths);
-  const others = [...Object.keys(files), ...skippedFiles].filter(path => !listed.has(path));
-  return others.length === 0 ? paths : [...paths, ...others];
+interface Candidates {
+  paths: readonly string[];
+  /** Where each of them stood in the last capture; absent when the list is the same. */
+  places?: Int32Array | undefined;
+}
+
+/** A file of the earlier snapshot is looked at even when it is ignored by now, or lies where nobody lists it any more. */
+function align(paths: readonly string[], last: Captured | undefined, since?: CheckpointSnapshot): Candidates {
+  if (paths === last?.paths && (!since || since.files === last.files)) return { paths };
+  if (since && since.files !== last?.files) {
+    const listed = new Set(paths);
+    const others = [...Object.keys(since.files), ...since.skippedFiles ?? []].filter(path => !listed.has(path));
+    const all = [...paths, ...others];
+    return { paths: all, places: last && alignLists(last.paths, all).places };
+  }
+  const alignment = last && alignLists(last.paths, paths);
+  return since && alignment ? withMissing(paths, alignment) : { paths, places: alignment?.places };
 }
 
 function hasSameStatus(before: Float64Array, earlier: number, after: Float64Array, later: number): boolean {
