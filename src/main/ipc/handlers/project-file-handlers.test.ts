@@ -33,8 +33,9 @@ beforeEach(async () => {
     moveToTrash: path => moveToTrash(path, { env: { HOME: home }, platform: 'linux' }),
     openInEditor: () => Promise.reject(new Error('nothing is opened')),
     recordUserFileSave: (_projectId, path) => void saves.push(path),
+    directoryPreviewService: { open: async directory => ({ url: `http://127.0.0.1:1${directory}/` }) },
   });
-  invoke = async (channel, ...args) => handlers.get(`projectFiles:${channel}`)?.({}, ...args);
+  invoke = async (channel, ...args) => handlers.get(channel.includes(':') ? channel : `projectFiles:${channel}`)?.({}, ...args);
 });
 afterEach(() => rm(home, { recursive: true }));
 
@@ -76,4 +77,12 @@ test('what is deleted can be brought back', async () => {
   expect(await readFile(join(trash, 'files/main.ts'), 'utf8')).toBe('one');
   expect(await readFile(join(trash, 'files/main.2.ts'), 'utf8')).toBe('new');
   expect(await readFile(join(trash, 'info/main.2.ts.trashinfo'), 'utf8')).toContain(`\nPath=${join(home, 'app/src/main.ts')}\n`);
+});
+
+test('a page of the project opens in the browser with the folder around it', async () => {
+  await writeFile(join(home, 'app/src/a b.html'), '');
+  const url = `http://127.0.0.1:1${home}/app/src/`;
+  expect(await invoke('directoryPreview:open', 'p', 'src/a b.html')).toEqual({ url: `${url}a%20b.html`, directory: 'src', entryFile: 'a b.html' });
+  expect(await invoke('directoryPreview:open', 'p', 'src')).toEqual({ url, directory: 'src', entryFile: null });
+  await expect(invoke('directoryPreview:open', 'p', 'src/main.ts')).rejects.toThrow('Only a directory or an HTML file can be opened in the browser');
 });

@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { IdeAction } from '../../../lib/types/ide.ts';
 import type { FileTransferMode } from '../../../lib/types/project-file.ts';
@@ -28,6 +28,8 @@ export interface ProjectFileHandlerContext {
   recordUserFileSave(projectId: string, relativePath: string): void;
   /** Without it no files are put on the clipboard. */
   writeFilePathsToClipboard?: (paths: readonly string[], text: string) => Promise<void>;
+  /** Serves a folder to the app's browser, at an address that ends in `/`. */
+  directoryPreviewService?: { open(directory: string): Promise<{ url: string }> };
   /** Without it editors have no language servers. */
   ideService?: Pick<IdeService, 'attachRenderer' | 'request'>;
 }
@@ -35,6 +37,7 @@ export interface ProjectFileHandlerContext {
 type Tree = [projectId: string, scopeBucketId: string | undefined, threadId: string | undefined];
 
 const REVISION = /^[0-9a-f]{64}$/;
+const HTML_FILE = /\.x?html?$/i;
 const CLIPBOARD_BATCH = 8;
 /** They concern no project. */
 const ROOTLESS_IDE_ACTIONS: ReadonlySet<IdeAction> = new Set(['inventory', 'install', 'check', 'close', 'cancel']);
@@ -72,6 +75,7 @@ export function registerProjectFileHandlers(context: ProjectFileHandlerContext):
   registerEditing(context);
   registerTransfers(context);
   registerOutlets(context);
+  registerDirectoryPreview(context);
   registerLanguageServers(context);
 }
 
@@ -160,6 +164,20 @@ function registerOutlets({ ipc, storage, projectFilesService: files, openInEdito
     const found = await mapInBatches(validateStringList(paths, 'Project file paths'), CLIPBOARD_BATCH,
       path => files.getInfo(projectId, path, ...tree).then(info => info.absolutePath, () => undefined));
     await writeFilePathsToClipboard(found.filter(path => path !== undefined), requireString(text, 'Clipboard text', true));
+  });
+}
+
+function registerDirectoryPreview({ ipc, projectFilesService: files, directoryPreviewService }: ProjectFileHandlerContext): void {
+  ipc.handle('directoryPreview:open', async (_event, project, value, ...where) => {
+    if (!directoryPreviewService) throw new Error('Directory preview is unavailable');
+    const [projectId, ...tree] = treeOf(project, ...where);
+    const path = requireString(value, 'Preview path', true);
+    if (path === '') return { url: (await directoryPreviewService.open(await files.resolveMountRoot(projectId, ...tree))).url, directory: '', entryFile: null };
+    const { absolutePath, kind, name } = await files.getInfo(projectId, path, ...tree);
+    if (kind === 'directory') return { url: (await directoryPreviewService.open(absolutePath)).url, directory: path, entryFile: null };
+    if (!HTML_FILE.test(name)) throw new Error('Only a directory or an HTML file can be opened in the browser');
+    const { url } = await directoryPreviewService.open(dirname(absolutePath));
+    return { url: url + encodeURIComponent(name), directory: path.slice(0, Math.max(0, path.lastIndexOf('/'))), entryFile: name };
   });
 }
 
