@@ -2,7 +2,7 @@ import type { Windows } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../system/logger.ts';
 import type { BootstrapState } from './boot-state.ts';
-import { startupTelemetry } from './startup-telemetry.ts';
+import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 
 /**
  * In this order; the steps of one phase run side by side. `foundations` is what the services ask as they start, `services`
@@ -58,7 +58,7 @@ export class PostPaintBoot {
     if (state.quitCleanupStarted || state.startupRecovery) return;
     await Promise.all((this.#steps.get(phase) ?? []).map(async ({ name, run }) => {
       try {
-        await run();
+        await trackStartupStep(`boot:${name}`, async () => run());
       } catch (error) {
         state.startupServicesFailed = true;
         Logger.error('Post-paint service boot failed; app continues with degraded features', { service: name }, error);

@@ -214,7 +214,10 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   boot.add('foundations', 'secrets', async () => { vault = await startSecretServices({ chatEngine, version: shell.app.version, instances }); });
   boot.add('services', 'other instances', () => instanceServices.start());
   boot.add('services', 'interrupted conversations', () => recovery.start());
-  boot.add('services', 'installed agents', () => providerConnection.checkAll());
+  boot.add('services', 'installed agents', () => {
+    // Pages show each as it is found, so nothing waits for the last one.
+    providerConnection.checkAll().catch((error: unknown) => Logger.error('The installed agents could not all be looked at', error));
+  });
   boot.add('services', 'added agents', () => takeUpAddedAgents(harnessStores, chatEngine));
   boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
   boot.add('upkeep', 'changes of turns', () => tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace() }));
