@@ -4,6 +4,8 @@ import { ConversationView } from './conversation/conversation-view.tsx';
 import { Dock, DockHead } from './dock/dock.tsx';
 import { FirstStart } from './first-start/first-start.tsx';
 import { Palette } from './palette/palette.tsx';
+import { AgentConfirmation } from './scopes/agent-confirmation.tsx';
+import { ScopesView } from './scopes/scopes-view.tsx';
 import { SettingsView } from './settings/settings-view.tsx';
 import type { OpenThread } from './state/open-thread.ts';
 import { useSelected, useStore } from './state/store.ts';
@@ -32,6 +34,7 @@ export function App() {
       </div>
       <NoticeList />
       <CloseQuestion />
+      <AgentConfirmation />
       {asked && <Confirm title={asked.title} confirm={asked.confirm} onAnswer={yes => { workspace.asked.set(null); if (yes) asked.run(); }}>{asked.text}</Confirm>}
     </div>
   );
@@ -51,6 +54,8 @@ function Content() {
   if (sheet?.kind === 'settings') return <SettingsView page={sheet.page} />;
   if (empty) return <><FirstStart /><Ready mounted={0} /></>;
   if (sheet?.kind === 'changes' && open) return <><ThreadsHead /><ThreadList /><ChangesWide changes={open.changes} title={workspace.openThread()?.title ?? ''} /></>;
+  const scopesOf = sheet?.kind === 'scopes' && workspace.projects.get(sheet.projectId);
+  if (scopesOf) return <><ThreadsHead /><ThreadList /><ScopesView project={scopesOf} /></>;
   return <Work open={open} />;
 }
 

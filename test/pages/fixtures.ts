@@ -5,6 +5,7 @@ import type { PendingQuestionRequest } from '../../src/lib/types/pending-questio
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Project } from '../../src/lib/types/project.ts';
 import type { ProviderCatalog } from '../../src/lib/types/provider-catalog.ts';
+import type { ScopeBoard } from '../../src/lib/types/scope.ts';
 import type { Thread, ThreadStatus } from '../../src/lib/types/thread.ts';
 import { turnsOfThreads } from './changes-fixtures.ts';
 
@@ -19,6 +20,7 @@ export interface World {
   permissions: Record<string, PermissionRequest[]>;
   questions: Record<string, PendingQuestionRequest[]>;
   turns: Record<string, TurnCheckpointSummary[]>;
+  boards: Record<string, ScopeBoard>;
   harnesses: HarnessDetectionRow[];
   catalogs: ProviderCatalog[];
   /** The folder the next picker answers. */
@@ -44,7 +46,7 @@ const catalogs: ProviderCatalog[] = [
   { id: 'openai', name: 'OpenAI', harnessId: 'codex', models: [model('gpt', 'openai', 'GPT-5.2 Codex')] },
 ];
 
-export const emptyWorld = (): World => ({ projects: [], threads: [], messages: {}, permissions: {}, questions: {}, turns: {}, harnesses, catalogs, picked: '/home/maria/code/ledger-api' });
+export const emptyWorld = (): World => ({ projects: [], threads: [], messages: {}, permissions: {}, questions: {}, turns: {}, boards: {}, harnesses, catalogs, picked: '/home/maria/code/ledger-api' });
 
 export function makeProject(name: string): Project {
   return { id: name, name, path: `/home/maria/code/${name}`, source: 'local', providerId: '', workflowId: 'default', threadLimit: 70, changeTrackingMode: 'git', createdAt: now, updatedAt: now };
@@ -132,7 +134,7 @@ export function busyWorld(): World {
     ...emptyWorld(),
     projects: ['ledger-api', 'atlas-web', 'edge-proxy'].map(makeProject),
     threads: [
-      makeThread('ledger-api', 'retries', 'Stop sending accepted webhooks again', 'executing', 161_000, { branch: 'fix/webhook-retries', contextUsage: {
+      makeThread('ledger-api', 'retries', 'Stop sending accepted webhooks again', 'executing', 161_000, { branch: 'fix/webhook-retries', scopeBucketId: 'retries', contextUsage: {
         harnessId: 'claude-code', providerId: 'anthropic', costUsd: 0.43, contextUsed: 84_000, contextWindow: 200_000, rateLimits: [],
         tokens: { input: 4_200, output: 6_100, reasoning: 0, cacheRead: 180_000, cacheWrite: 0, total: 190_300 },
       } }),
@@ -140,7 +142,7 @@ export function busyWorld(): World {
       makeThread('ledger-api', 'rotate', 'Rotate the webhook signing key without downtime', 'awaiting_approval', 7 * MINUTE, { read: false }),
       makeThread('ledger-api', 'cents', 'Round invoice totals in integer cents, not floats', 'completed', 8 * MINUTE, { read: false }),
       makeThread('ledger-api', 'drift', 'Find why the nightly reconciliation drifts by one cent', 'working-paused', 90 * MINUTE),
-      makeThread('ledger-api', 'fastify', 'Upgrade Fastify 4 to 5 in all eleven services', 'completed', 3 * DAY),
+      makeThread('ledger-api', 'fastify', 'Upgrade Fastify 4 to 5 in all eleven services', 'completed', 3 * DAY, { scopeBucketId: 'fastify' }),
       makeThread('atlas-web', 'table', 'Make the invoice table usable with a keyboard and a screen reader', 'awaiting_approval', 4 * MINUTE, { read: false }),
       makeThread('atlas-web', 'flaky', 'Flaky test: checkout-total.spec.ts fails one run in thirty', 'failed', 20 * MINUTE, { read: false }),
       makeThread('atlas-web', 'temporal', 'Replace moment.js with Temporal in the report filters', 'executing', 18 * MINUTE),

@@ -157,6 +157,30 @@ describe('changes', () => {
   });
 });
 
+describe('scopes', () => {
+  test('give a thread a branch of its own, and say what is lost before they go', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Round invoice');
+    await page.getByRole('banner').getByRole('button', { name: 'main' }).click();
+    await page.getByRole('menuitem', { name: 'New scope…' }).click();
+    await page.getByRole('textbox', { name: 'Name' }).fill('Invoice cents');
+    await page.getByRole('textbox', { name: 'Start from' }).fill('release/8.2');
+    await page.keyboard.press('Enter');
+    await page.getByRole('banner').getByRole('button', { name: 'scope/invoice-cents' }).click();
+    expect((await callsOf(page, 'scope:worktree:create'))[0]?.[1]).toEqual({ title: 'Invoice cents', baseBranch: 'release/8.2', runSetup: true, environmentMode: 'copy' });
+
+    await page.getByRole('menuitem', { name: 'All scopes' }).click();
+    const scope = page.getByRole('main').getByRole('region', { name: 'Invoice cents' });
+    await scope.getByRole('button', { name: 'Round invoice' }).waitFor();
+    await scope.getByRole('button', { name: 'More for Invoice cents' }).click();
+    await page.getByRole('menuitem', { name: 'Delete…' }).click();
+    await page.getByRole('dialog').getByText('2 files are not committed and will be lost').waitFor();
+    await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click();
+    await soon(() => scope.count()).toBe(0);
+    expect(await callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([[{ projectId: 'ledger-api', scopeBucketId: 'scope-3' }, 'token', false]]);
+  });
+});
+
 describe('cards', () => {
   test('are reached and answered by keys, the longest wait first', async () => {
     const page = await host.open({ scenario: 'busy' });

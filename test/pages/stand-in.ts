@@ -6,13 +6,14 @@ import type { AppConfig } from '../../src/lib/types/app-config.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
+import { scopeAnswers } from './scope-answers.ts';
 import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
 
-type Handlers = { [Name in InvokeChannel]?: (...args: InvokeArguments<Name>) => InvokeAnswer<Name> };
+export type Handlers = { [Name in InvokeChannel]?: (...args: InvokeArguments<Name>) => InvokeAnswer<Name> };
 type Listener = (...payload: unknown[]) => void;
 
 /** The main process as the pages know it, in the page's own memory. It keeps its state through a reload, as the real one does. */
-class StandIn {
+export class StandIn {
   readonly calls: { channel: string; args: unknown[] }[] = [];
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #handlers: Handlers;
@@ -23,7 +24,7 @@ class StandIn {
   constructor(world: World, config: AppConfig) {
     this.world = world;
     this.config = config;
-    this.#handlers = this.#makeHandlers();
+    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this) };
   }
 
   emit<Name extends EventChannel>(channel: Name, ...payload: AppEvents[Name]): void {

@@ -1,32 +1,19 @@
-import { useEffect, useState } from 'react';
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { DiffView, type DiffLayout } from '../diff/diff-view.tsx';
 import type { Changes } from '../state/changes.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
 import { isRunning, languageOf } from './change-names.ts';
-
-type Loaded = { key: string; diff: CheckpointFileDiff } | { key: string; failure: string };
 
 /** What a turn did to one file. */
 export function FileDiff({ changes, turn, path, layout }: { changes: Changes; turn: TurnCheckpointSummary; path: string; layout: DiffLayout }) {
-  const [loaded, setLoaded] = useState<Loaded | null>(null);
   const key = `${turn.id} ${path}`;
   // A running turn is told again with every change, and so is its file.
-  const version = isRunning(turn) ? turn : turn.id;
-  useEffect(() => {
-    let current = true;
-    changes.diff(turn, path).then(
-      diff => { if (current) setLoaded({ key, diff }); },
-      (error: unknown) => { if (current) setLoaded({ key, failure: sentenceOf(error) }); },
-    );
-    return () => { current = false; };
-    // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, [changes, key, version]);
+  const answer = useAnswer(key, () => changes.diff(turn, path), isRunning(turn) ? turn : key);
 
-  if (loaded?.key !== key) return <div className="diff-state"><WorkingLine>Reading the changes</WorkingLine></div>;
-  if ('failure' in loaded) return <div className="diff-state"><StateLine mark="fail">{loaded.failure}</StateLine></div>;
-  const { diff } = loaded;
+  if (!answer) return <div className="diff-state"><WorkingLine>Reading the changes</WorkingLine></div>;
+  if (!answer.value) return <div className="diff-state"><StateLine mark="fail">{answer.failure}</StateLine></div>;
+  const diff = answer.value;
   const instead = insteadOfText(diff);
   if (instead) return <div className="diff-state"><StateLine mark="todo">{instead}</StateLine></div>;
   return (

@@ -13,8 +13,8 @@ const MOST_FOLDERS = 4;
 export const TurnChanges = memo(function TurnChanges({ changes, turn }: { changes: Changes; turn: TurnCheckpointSummary }) {
   const { navigation } = useWorkspace();
   const [isOpen, setOpen] = useState(false);
-  const folders = [...new Set(turn.changes.map(({ path }) => folderOf(path)).filter(Boolean))];
-  const where = folders.length ? `in ${folders.slice(0, MOST_FOLDERS).join(', ')}${folders.length > MOST_FOLDERS ? ' and more' : ''}` : '';
+  const folders = [...new Set(turn.changes.map(({ path }) => folderOf(path) || 'the top folder'))];
+  const where = `in ${folders.slice(0, MOST_FOLDERS).join(', ')}${folders.length > MOST_FOLDERS ? ' and more' : ''}`;
   const show = (path: string | null) => { changes.choose(turn.id, path); navigation.openDock('changes'); };
   return (
     <section className="turn-changes" aria-label="Changed files">

@@ -52,7 +52,7 @@ export function Composer({ thread, conversation }: { thread: Thread; conversatio
     if (isEmpty(unsent) || sending || locked) return;
     setSending(true);
     drafts.change(thread, EMPTY_DRAFT);
-    const sent = await notices.attempt(async () => { await conversation.send(await workspace.requireModel(thread), unsent); return true; });
+    const sent = await notices.attempt(async () => { await conversation.send(unsent, () => workspace.requireModel(thread)); return true; });
     setSending(false);
     // What was not taken goes back to where it was written, unless something new stands there.
     if (!sent && isEmpty(drafts.of(thread).get())) drafts.change(thread, draft);

@@ -1,5 +1,7 @@
-import { Ellipsis, FileDiff, GitBranch } from 'lucide-react';
+import { Ellipsis, FileDiff } from 'lucide-react';
 import { useState } from 'react';
+import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import { ScopeOfThread } from '../scopes/scope-of-thread.tsx';
 import type { Changes } from '../state/changes.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -13,7 +15,6 @@ export function ConversationHead() {
   const workspace = useWorkspace();
   const thread = useOpenThread();
   const [renaming, setRenaming] = useState<string | null>(null);
-  const project = useSelected(workspace.projects.list, list => list?.find(each => each.id === thread?.projectId)?.name);
   if (!thread) return <header className="bar head-talk" />;
   if (renaming === thread.id) {
     return <header className="bar head-talk"><div className="col"><RenameField title={thread.title} onDone={title => { setRenaming(null); if (title && title !== thread.title) void workspace.threads.rename(thread, title); }} /></div></header>;
@@ -21,7 +22,7 @@ export function ConversationHead() {
   return (
     <header className="bar head-talk"><div className="col">
       <h1 className="cut" title={thread.title} onDoubleClick={() => setRenaming(thread.id)}>{thread.title}</h1>
-      {thread.branch ? <span className="fact branch"><GitBranch className="i" />{thread.branch}</span> : <span className="fact">{project}</span>}
+      {thread.projectId === INBOX_PROJECT_ID ? null : <ScopeOfThread thread={thread} />}
       <span className="push" />
       <DockButton />
       <Menu entries={threadEntries(workspace, thread, () => setRenaming(thread.id))} trigger={<button type="button" className="icon" aria-label="More"><Ellipsis className="i" /></button>} />

@@ -100,7 +100,7 @@ function doing(turn: Turn | undefined, folder: string): ReactNode {
   if (item?.kind === 'text') return 'Writing';
   if (item?.kind === 'agent') return `Waiting for ${item.part.activity.agent || 'another agent'}`;
   const part = item?.kind === 'tool' ? item.part : item?.kind === 'looked' ? item.parts.at(-1) : undefined;
-  if (!part || part.state.status !== 'running') return 'Thinking';
+  if (!part || !['pending', 'running'].includes(part.state.status)) return 'Thinking';
   const line = lineOf(part, folder);
   return line.code ? <>{line.doing} <code>{line.code.split('/').at(-1)}</code></> : `${line.doing} ${line.note}`;
 }

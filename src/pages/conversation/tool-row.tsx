@@ -35,8 +35,15 @@ function Row({ mark, verb, code, note, figure, open = false, children }: RowProp
   );
 }
 
-export const ToolRow = memo(function ToolRow({ part, folder }: { part: ToolPart; folder: string }) {
-  const { status, time, error, output } = part.state;
+/** Some agents never say that a call has begun, and one that was cut off never says that it has ended. */
+function statusIn(running: boolean, status: ActivityStatus): ActivityStatus {
+  if (status !== 'pending' && status !== 'running') return status;
+  return running ? 'running' : 'aborted';
+}
+
+export const ToolRow = memo(function ToolRow({ part, folder, running }: { part: ToolPart; folder: string; running: boolean }) {
+  const { time, error, output } = part.state;
+  const status = statusIn(running, part.state.status);
   const line = lineOf(part, folder);
   const changes = changesOf(part);
   const isNew = kindOf(part.tool) === 'write' && changes;
@@ -48,12 +55,12 @@ export const ToolRow = memo(function ToolRow({ part, folder }: { part: ToolPart;
   );
 });
 
-export const LookedRow = memo(function LookedRow({ parts, folder }: { parts: readonly ToolPart[]; folder: string }) {
+export const LookedRow = memo(function LookedRow({ parts, folder, running: live }: { parts: readonly ToolPart[]; folder: string; running: boolean }) {
   const [only] = parts;
-  if (parts.length === 1 && only) return <ToolRow part={only} folder={folder} />;
+  if (parts.length === 1 && only) return <ToolRow part={only} folder={folder} running={live} />;
   const files = new Set(parts.filter(part => kindOf(part.tool) === 'read').map(part => lineOf(part, folder).code)).size;
   const searches = parts.filter(part => kindOf(part.tool) === 'search').length;
-  const running = parts.some(part => part.state.status === 'running');
+  const running = parts.some(part => statusIn(live, part.state.status) === 'running');
   const start = Math.min(...parts.map(part => part.state.time?.start ?? Infinity));
   const end = Math.max(...parts.map(part => part.state.time?.end ?? 0));
   const note = [files && count(files, 'file'), searches && count(searches, 'search', 'searches')].filter(Boolean).join(', ');
@@ -74,10 +81,11 @@ export const ThoughtRow = memo(function ThoughtRow({ part, running }: { part: Re
   );
 });
 
-export const AgentRow = memo(function AgentRow({ part }: { part: SubagentPart }) {
+export const AgentRow = memo(function AgentRow({ part, running }: { part: SubagentPart; running: boolean }) {
   const { activity } = part;
+  const status = activity.background ? activity.status : statusIn(running, activity.status);
   return (
-    <Row mark={MARKS[activity.status]} verb="Agent" note={<b>{activity.description || activity.agent}</b>} figure={<Took status={activity.status} time={activity.time} />}>
+    <Row mark={MARKS[status]} verb="Agent" note={<b>{activity.description || activity.agent}</b>} figure={<Took status={status} time={activity.time} />}>
       {() => <Output text={[activity.prompt, activity.error, activity.output].filter(Boolean).join('\n\n')} wrap />}
     </Row>
   );

@@ -36,7 +36,7 @@ export const TurnView = memo(function TurnView({ turn, first, folder, changes, c
       <div className="col">
         {items.map((item, index) => [
           index === unseen && leftAt !== null && <p key="left-off" className="left-off">You left here at {atTime(leftAt)}</p>,
-          <Item key={item.id} item={item} folder={folder} last={running && index === items.length - 1} />,
+          <Item key={item.id} item={item} folder={folder} running={running} last={running && index === items.length - 1} />,
         ])}
         {changed && <TurnChanges changes={changes} turn={changed} />}
         {children}
@@ -55,13 +55,13 @@ function Ask({ ask }: { ask: NonNullable<Turn['ask']> }) {
   );
 }
 
-function Item({ item, folder, last }: { item: TurnItem; folder: string; last: boolean }) {
+function Item({ item, folder, running, last }: { item: TurnItem; folder: string; running: boolean; last: boolean }) {
   switch (item.kind) {
     case 'text': return <Markdown text={item.text} streaming={last} />;
     case 'thought': return <ThoughtRow part={item.part} running={last && !item.part.time?.end} />;
-    case 'tool': return <ToolRow part={item.part} folder={folder} />;
-    case 'looked': return <LookedRow parts={item.parts} folder={folder} />;
-    case 'agent': return <AgentRow part={item.part} />;
+    case 'tool': return <ToolRow part={item.part} folder={folder} running={running} />;
+    case 'looked': return <LookedRow parts={item.parts} folder={folder} running={running} />;
+    case 'agent': return <AgentRow part={item.part} running={running} />;
     case 'did': return <DidRow action={item.action} body={item.body} />;
     case 'tasks': return <Tasks tasks={item.tasks} />;
     case 'file': return item.part.mime.startsWith('image/') && /^(data|appfile):/.test(item.part.url)

@@ -27,6 +27,7 @@ export function commandsFor(workspace: Workspace): Command[] {
       ...(canMarkThreadUnread(thread.status) && thread.read ? [{ title: 'Mark this thread as unread', where: thread.title, run: () => void threads.markUnread(thread) }] : []),
       { title: 'Archive this thread', where: thread.title, run: () => void threads.archive(thread) },
     ] : []),
+    ...(projects.list.get() ?? []).map(project => ({ title: `Scopes of ${project.name}`, run: () => navigation.openSheet({ kind: 'scopes', projectId: project.id }) })),
     ...(projects.list.get() ?? []).map(project => ({ title: `New thread in ${project.name}`, where: project.path, run: () => void workspace.newThread(project.id) })),
     { title: 'Settings', shortcut: 'settings', run: () => navigation.openSettings() },
     { title: 'Harnesses', where: 'Settings', run: () => navigation.openSettings('harnesses') },

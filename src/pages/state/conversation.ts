@@ -98,7 +98,7 @@ export class Conversation {
   }
 
   /** Shows the message at once; should it not be kept, it goes again and the failure is the caller's. */
-  async send(thread: Thread, draft: Draft): Promise<void> {
+  async send(draft: Draft, addressee: () => Promise<Thread>): Promise<void> {
     const id = messageId();
     const files = draft.files.map((file, index): FilePart => ({ type: 'file', id: `${id}-file-${index}`, messageID: id, mime: file.mime, url: fileUrl(file.path), filename: file.name }));
     const attachments = files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
@@ -107,6 +107,7 @@ export class Conversation {
     this.failure.set(null);
     this.#show();
     try {
+      const thread = await addressee();
       if (isThreadBusyStatus(thread.status)) await this.#api.invoke('agent:steerPrompt', thread.projectId, thread.id, draft.text, attachments, id);
       else await this.#api.invoke('agent:sendPrompt', thread.projectId, thread.id, thread.settings ?? {}, draft.text, attachments, undefined, id);
     } catch (error) {

@@ -9,6 +9,7 @@ export class Harnesses {
   readonly lookedAt = new Store<number | null>(null);
   readonly #api: PageApi;
   readonly #notices: Notices;
+  #loading: Promise<void> | undefined;
 
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
@@ -16,7 +17,12 @@ export class Harnesses {
     api.on('providers:status', rows => this.rows.set(rows));
   }
 
-  async load(): Promise<void> {
+  /** Done once every agent has been looked for. */
+  load(): Promise<void> {
+    return this.#loading ??= this.#read();
+  }
+
+  async #read(): Promise<void> {
     const rows = await this.#notices.attempt(() => this.#api.invoke('providers:getStatus'));
     if (rows) this.rows.set(rows);
     if (!rows || rows.some(row => row.status === 'idle')) await this.lookAgain(false);

@@ -4,7 +4,7 @@ export type SettingsPage = 'general' | 'harnesses' | 'keyboard';
 export type DockTab = 'changes';
 
 /** What takes the place of the conversation until the reader goes back. */
-export type Sheet = { kind: 'settings'; page: SettingsPage } | { kind: 'changes' };
+export type Sheet = { kind: 'settings'; page: SettingsPage } | { kind: 'changes' } | { kind: 'scopes'; projectId: string };
 
 export interface Place {
   /** The open conversation. */

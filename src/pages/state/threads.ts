@@ -2,7 +2,7 @@ import { listAnchor } from '../../lib/thread-order.ts';
 import { isOrchestrationChildThread } from '../../lib/thread-roles.ts';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import type { CreateThreadInput, Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 
@@ -69,9 +69,9 @@ export class Threads {
       .sort((a, b) => rank(a) - rank(b) || (this.#places.get(b.id) ?? 0) - (this.#places.get(a.id) ?? 0) || a.id.localeCompare(b.id));
   }
 
-  async create(projectId: string, providerId: string, settings: ThreadSettings | undefined): Promise<Thread | undefined> {
+  async create(input: Omit<CreateThreadInput, 'title'>): Promise<Thread | undefined> {
     return this.#notices.attempt(async () => {
-      const thread = await this.#api.invoke('thread:create', { projectId, providerId, title: 'New Thread', ...(settings && { settings }) });
+      const thread = await this.#api.invoke('thread:create', { ...input, title: 'New Thread' });
       this.put([thread]);
       return thread;
     });
@@ -106,6 +106,14 @@ export class Threads {
 
   changeSettings(thread: Thread, settings: ThreadSettings): Promise<void> {
     return this.#change(() => this.#api.invoke('thread:updateSettings', thread.projectId, thread.id, settings));
+  }
+
+  async moveToScope(thread: Thread, scopeBucketId: string): Promise<void> {
+    await this.#notices.attempt(async () => {
+      const moved = await this.#api.invoke('thread:moveScope', thread.projectId, thread.id, scopeBucketId);
+      if (!moved.ok) throw new Error(moved.refusal);
+      this.put([moved.thread]);
+    });
   }
 
   async archive(thread: Thread): Promise<void> {

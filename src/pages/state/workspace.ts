@@ -1,6 +1,7 @@
 import { createContext, useContext } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { followAppearance } from './appearance.ts';
 import { ModelCatalogs, selectModel } from './catalogs.ts';
@@ -10,6 +11,7 @@ import { Navigation } from './navigation.ts';
 import { Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
 import { Projects } from './projects.ts';
+import { Scopes } from './scopes.ts';
 import { Settings } from './settings.ts';
 import { Store } from './store.ts';
 import { isUntouched, Threads } from './threads.ts';
@@ -38,6 +40,7 @@ export class Workspace {
   readonly harnesses: Harnesses;
   readonly catalogs: ModelCatalogs;
   readonly waiting: Waiting;
+  readonly scopes: Scopes;
   /** The thread on the screen, once the page has heard of it. */
   readonly open = new Store<OpenThread | null>(null);
   readonly api: PageApi;
@@ -52,6 +55,7 @@ export class Workspace {
     this.harnesses = new Harnesses(api, this.notices);
     this.catalogs = new ModelCatalogs(api);
     this.waiting = new Waiting(api, this.notices, this.threads);
+    this.scopes = new Scopes(api, this.notices);
     this.navigation.place.subscribe(() => this.#followOpenThread());
     this.threads.all.subscribe(() => this.#followOpenThread());
     api.on('window:openSettings', () => this.navigation.openSettings());
@@ -107,12 +111,12 @@ export class Workspace {
   }
 
   /** An untouched thread of the project serves as the new one: empty threads would pile up. */
-  async newThread(projectId = this.openThread()?.projectId ?? this.projects.list.get()?.[0]?.id): Promise<void> {
+  async newThread(projectId = this.openThread()?.projectId ?? this.projects.list.get()?.[0]?.id, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID): Promise<void> {
     if (!projectId) return this.openFolder();
-    const untouched = this.threads.ofProject(projectId).find(isUntouched);
+    const untouched = this.threads.ofProject(projectId).find(thread => isUntouched(thread) && (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId);
     const settings = this.#settingsForNew(projectId);
-    const provider = settings?.providerId || this.projects.get(projectId)?.providerId || 'default';
-    const thread = untouched ?? await this.threads.create(projectId, provider, settings);
+    const providerId = settings?.providerId || this.projects.get(projectId)?.providerId || 'default';
+    const thread = untouched ?? await this.threads.create({ projectId, providerId, ...(settings && { settings }), ...(scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }) });
     if (thread) this.navigation.openThread(thread.id);
   }
 
@@ -135,7 +139,9 @@ export class Workspace {
   /** Fails with the next step when there is nobody to do the thread's next turn. */
   async requireModel(thread: Thread): Promise<Thread> {
     if (thread.settings?.modelId) return thread;
-    if (!this.catalogs.list.get().length) await this.catalogs.load(thread.projectId);
+    await this.harnesses.load();
+    // Agents that were found a moment ago may have been missing when their models were asked for.
+    for (let asked = 0; asked < 2 && !this.catalogs.list.get().length; asked += 1) await this.catalogs.load(thread.projectId);
     const settled = await this.settleModel(thread);
     if (!settled.settings?.modelId) throw new Error('No agent is ready for this message. Install one or sign in to one under Settings, Harnesses.');
     return settled;

@@ -1,8 +1,8 @@
 import { Ellipsis, Plus, Search, X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { useStore } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { RenameField, ThreadItem } from './thread-item.tsx';
@@ -66,7 +66,15 @@ function Results({ found, openId }: { found: readonly Thread[] | null; openId: s
 
 function ProjectHead({ project, onRename, onSearch }: { project: Project; onRename: () => void; onSearch: () => void }) {
   const workspace = useWorkspace();
+  const branch = useSelected(workspace.scopes.sources, sources => sources.get(project.id)?.currentBranch);
+  useEffect(() => {
+    const read = () => void workspace.scopes.readSource(project.id);
+    read();
+    addEventListener('focus', read);
+    return () => removeEventListener('focus', read);
+  }, [workspace, project.id]);
   const entries: MenuEntry[] = [
+    { label: 'Scopes', run: () => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id }) },
     { label: 'Rename', run: onRename },
     { label: project.pinned ? 'Unpin' : 'Pin', run: () => void workspace.projects.setPinned(project.id, !project.pinned) },
     { label: 'Archive', apart: true, run: () => void workspace.projects.archive(project.id) },
@@ -79,6 +87,7 @@ function ProjectHead({ project, onRename, onSearch }: { project: Project; onRena
         <button type="button" className="icon" aria-label={`New thread in ${project.name}`} onClick={() => void workspace.newThread(project.id)}><Plus className="i" /></button>
         <Menu entries={entries} trigger={<button type="button" className="icon" aria-label={`More for ${project.name}`}><Ellipsis className="i" /></button>} />
       </span>
+      {branch && <button type="button" className="of-project cut" title="Scopes and branches" onClick={() => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id })}>{branch}</button>}
     </div>
   );
 }

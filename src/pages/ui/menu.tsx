@@ -1,6 +1,7 @@
 import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu';
 import { Menu as BaseMenu } from '@base-ui/react/menu';
 import type { ReactElement, ReactNode } from 'react';
+import { Mark } from './mark.tsx';
 import { Keys } from './keys.tsx';
 
 export interface MenuEntry {
@@ -8,6 +9,8 @@ export interface MenuEntry {
   /** What stands at the right: a shortcut, or a fact. */
   keys?: string;
   disabled?: boolean;
+  /** One of several, and the one that holds now. */
+  checked?: boolean;
   /** Draws a line above. */
   apart?: boolean;
   run: () => void;
@@ -17,6 +20,7 @@ function Entries({ entries }: { entries: readonly MenuEntry[] }): ReactNode {
   return entries.map(entry => (
     <div key={entry.label} role="presentation" className={entry.apart ? 'apart' : undefined}>
       <BaseMenu.Item className="entry" disabled={entry.disabled} onClick={entry.run}>
+        {entry.checked !== undefined && <span className="ticked">{entry.checked && <Mark name="done" label="Chosen" />}</span>}
         <span className="cut">{entry.label}</span>
         {entry.keys && <Keys keys={entry.keys} />}
       </BaseMenu.Item>

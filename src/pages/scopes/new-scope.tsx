@@ -1,0 +1,63 @@
+import { useEffect, useState } from 'react';
+import type { ScopeBucket } from '../../lib/types/scope.ts';
+import type { ScopeWorktreeCreateInput } from '../../lib/types/scope-worktree.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Choices } from '../ui/choices.tsx';
+import { count } from '../ui/count.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+
+type Origin = 'branch' | 'pull-request' | 'folder';
+
+/** Asks what a new scope works on. */
+export function NewScope({ projectId, onClose, onMade }: { projectId: string; onClose: () => void; onMade?: (bucket: ScopeBucket) => void }) {
+  const { scopes } = useWorkspace();
+  const source = useSelected(scopes.sources, sources => sources.get(projectId));
+  const defaults = useSelected(scopes.boards, boards => boards.get(projectId)?.worktreeDefaults);
+  const [name, setName] = useState('');
+  const [chosen, setOrigin] = useState<Origin>('branch');
+  const [branch, setBranch] = useState('');
+  const [request, setRequest] = useState('');
+  const [remote, setRemote] = useState('origin');
+  useEffect(() => { void scopes.readSource(projectId); if (!scopes.boards.get().has(projectId)) void scopes.load(projectId); }, [scopes, projectId]);
+
+  const hasGit = source !== null;
+  const origin = hasGit ? chosen : 'folder';
+  const number = Number(request.replace(/^#/, ''));
+  const title = name.trim() || (origin === 'pull-request' && number ? `Pull request ${number}` : '');
+  const ready = Boolean(title) && (origin !== 'pull-request' || (Number.isInteger(number) && number > 0 && Boolean(remote.trim())));
+  const left = source?.dirtyFiles.length ?? 0;
+
+  const submit = async () => {
+    const options = { runSetup: defaults?.runSetupByDefault ?? true, environmentMode: defaults?.environmentMode ?? 'copy' };
+    const worktree: Record<Origin, Omit<ScopeWorktreeCreateInput, 'title'> | undefined> = {
+      branch: { ...options, ...(branch.trim() && { baseBranch: branch.trim() }) },
+      'pull-request': { ...options, pullRequest: { number, remote: remote.trim() } },
+      folder: undefined,
+    };
+    const bucket = await scopes.create(projectId, title, worktree[origin]);
+    if (bucket) onMade?.(bucket);
+    return bucket !== undefined;
+  };
+
+  return (
+    <FormDialog title="New scope" confirm="Create" ready={ready} onSubmit={submit} onClose={onClose}>
+      <label className="line">Name<input className="field" autoFocus maxLength={120} value={name} onChange={event => setName(event.target.value)} /></label>
+      {hasGit && (
+        <Choices label="What it works on" value={origin} onChange={setOrigin} choices={[
+          { value: 'branch', label: 'A branch of its own', note: 'Its threads work in a separate work tree and disturb nobody.' },
+          { value: 'pull-request', label: 'A pull request', note: 'To review it or to go on with it.' },
+          { value: 'folder', label: 'The project’s folder', note: 'Only groups threads.' },
+        ]} />
+      )}
+      {origin === 'branch' && <label className="line">Start from<input className="field" placeholder={source?.currentBranch ?? ''} value={branch} onChange={event => setBranch(event.target.value)} /></label>}
+      {origin === 'pull-request' && (
+        <>
+          <label className="line">Number<input className="field" inputMode="numeric" value={request} onChange={event => setRequest(event.target.value)} /></label>
+          <label className="line">Remote<input className="field" value={remote} onChange={event => setRemote(event.target.value)} /></label>
+        </>
+      )}
+      {origin === 'branch' && left > 0 && <p className="why">{count(left, 'file that is', 'files that are')} not committed stay{left === 1 && 's'} in the project’s folder.</p>}
+    </FormDialog>
+  );
+}

@@ -1,0 +1,103 @@
+import { ChevronRight, Ellipsis, GitBranch, Plus } from 'lucide-react';
+import { useState } from 'react';
+import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBoard, type ScopeBucket, type ScopeSlice } from '../../lib/types/scope.ts';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import type { Project } from '../../lib/types/project.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { keyOf } from '../state/scopes.ts';
+import { useSelected, useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { RenameField, ThreadItem } from '../threads/thread-item.tsx';
+import { Mark } from '../ui/mark.tsx';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { MergeScope } from './merge-scope.tsx';
+import { RemoveScope } from './remove-scope.tsx';
+import { scopeFacts } from './scope-facts.ts';
+
+const SLICES: { id: ScopeSlice; name: string; holds: (thread: Thread) => boolean }[] = [
+  { id: 'attention', name: 'Needs you', holds: thread => thread.status === 'awaiting_approval' || (!thread.read && !isThreadBusyStatus(thread.status)) },
+  { id: 'working', name: 'At work', holds: thread => isThreadBusyStatus(thread.status) || thread.status === 'working-paused' },
+  { id: 'done', name: 'At rest', holds: () => true },
+];
+
+interface Props {
+  project: Project;
+  board: ScopeBoard;
+  bucket: ScopeBucket;
+}
+
+export function ScopeSection({ project, board, bucket }: Props) {
+  const workspace = useWorkspace();
+  const { scopes, api } = workspace;
+  const target = { projectId: project.id, scopeBucketId: bucket.id };
+  const health = useSelected(scopes.health, all => all.get(keyOf(target)));
+  const progress = useSelected(scopes.progress, all => all.get(keyOf(target)));
+  const source = useSelected(scopes.sources, all => all.get(project.id));
+  const [asked, setAsked] = useState<'rename' | 'merge' | 'detach' | 'delete' | null>(null);
+  const { root } = bucket;
+  const managed = isManagedScopeRoot(root);
+  const isDefault = bucket.id === DEFAULT_SCOPE_BUCKET_ID;
+  const { mark, state, remedy } = scopeFacts(bucket, health, progress);
+  const change = (work: () => Promise<ScopeBoard>) => void scopes.change(project.id, work);
+  const rename = (name: string | null) => {
+    setAsked(null);
+    if (name && name !== bucket.name) change(() => api.invoke('scope:updateAppearance', project.id, bucket.id, { name }));
+  };
+
+  const ids = board.buckets.map(({ id }) => id);
+  const at = ids.indexOf(bucket.id);
+  const move = (to: number) => change(() => api.invoke('scope:updateLayout', project.id, ids.toSpliced(at, 1).toSpliced(to, 0, bucket.id)));
+  const entries: MenuEntry[] = [
+    { label: 'Rename', run: () => setAsked('rename') },
+    { label: 'Move up', disabled: at === 0, run: () => move(at - 1) },
+    { label: 'Move down', disabled: at === ids.length - 1, run: () => move(at + 1) },
+    ...(isDefault ? [] : [
+      { label: bucket.pinned ? 'Unpin' : 'Pin', run: () => change(() => api.invoke('scope:setPinned', project.id, bucket.id, !bucket.pinned)) },
+      { label: bucket.archivedAt === undefined ? 'Archive' : 'Bring it back', run: () => change(() => api.invoke('scope:setArchive', project.id, bucket.id, bucket.archivedAt === undefined)) },
+      ...(managed ? [{ label: 'Merge…', apart: true, run: () => setAsked('merge') }, { label: 'Give up its work tree…', run: () => setAsked('detach') }] : []),
+      { label: 'Delete…', run: () => setAsked('delete') },
+    ]),
+  ];
+
+  return (
+    <section className="scope" aria-label={bucket.name}>
+      <header>
+        <Mark name={mark} label={state || 'In order'} />
+        {asked === 'rename' ? <RenameField title={bucket.name} onDone={rename} /> : <h3 className="cut">{bucket.name}</h3>}
+        {managed ? <span className="fact branch"><GitBranch className="i" />{root.branch}{root.baseBranch && ` from ${root.baseBranch}`}</span>
+          : <span className="fact branch">{source ? <><GitBranch className="i" />{source.currentBranch}</> : 'The project’s folder'}</span>}
+        <span className="push" />
+        {state && <span className="fact cut" role="status">{state}</span>}
+        {remedy === 'repair' && <button type="button" className="plain" onClick={() => void scopes.repair(target)}>Repair</button>}
+        {remedy === 'setup' && <><button type="button" className="quiet" onClick={() => void scopes.retrySetup(target, false)}>Do without</button><button type="button" className="plain" onClick={() => void scopes.retrySetup(target, true)}>Try again</button></>}
+        <button type="button" className="icon" aria-label={`New thread in ${bucket.name}`} title="New thread here" onClick={() => void workspace.newThread(project.id, bucket.id)}><Plus className="i" /></button>
+        <Menu entries={entries} trigger={<button type="button" className="icon" aria-label={`More for ${bucket.name}`}><Ellipsis className="i" /></button>} />
+      </header>
+      <ScopeThreads project={project} bucket={bucket} />
+      {asked === 'merge' && <MergeScope board={board} bucket={bucket} target={target} onClose={() => setAsked(null)} />}
+      {(asked === 'detach' || asked === 'delete') && <RemoveScope bucket={bucket} target={target} action={asked} onClose={() => setAsked(null)} />}
+    </section>
+  );
+}
+
+function ScopeThreads({ project, bucket }: { project: Project; bucket: ScopeBucket }) {
+  const { threads, scopes, api, navigation } = useWorkspace();
+  const all = useStore(threads.all);
+  const openId = useSelected(navigation.place, place => place.threadId);
+  const own = threads.ofProject(project.id, all).filter(thread => (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === bucket.id);
+  const fold = (slice: ScopeSlice) => {
+    const folded = bucket.collapsedSlices.includes(slice) ? bucket.collapsedSlices.filter(each => each !== slice) : [...bucket.collapsedSlices, slice];
+    void scopes.change(project.id, () => api.invoke('scope:updateCollapse', project.id, bucket.id, { collapsedSlices: folded }));
+  };
+  if (!own.length) return <p className="none">No threads</p>;
+  return SLICES.map((slice, index) => {
+    const held = own.filter(thread => SLICES.findIndex(each => each.holds(thread)) === index);
+    const folded = bucket.collapsedSlices.includes(slice.id);
+    return held.length > 0 && (
+      <div key={slice.id} role="group" aria-label={slice.name}>
+        <button type="button" className="slice" aria-expanded={!folded} onClick={() => fold(slice.id)}><ChevronRight className="i fold" />{slice.name}<span className="fact">{held.length}</span></button>
+        {!folded && held.map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} />)}
+      </div>
+    );
+  });
+}

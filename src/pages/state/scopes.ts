@@ -1,0 +1,102 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBoard, type ScopeBucket, type ScopeTarget, type ScopeWorktreeHealth } from '../../lib/types/scope.ts';
+import type { ScopeWorktreeCreateInput, WorktreeProgressEvent, WorktreeSourceInfo } from '../../lib/types/scope-worktree.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { Notices } from './notices.ts';
+import { Store } from './store.ts';
+
+const SOURCE_MS = 15_000;
+
+/** The scopes of each project, and how their work trees are. */
+export class Scopes {
+  readonly boards = new Store<ReadonlyMap<string, ScopeBoard>>(new Map());
+  /** By project: its folder's branch, and what is not committed there. Null for a folder without git. */
+  readonly sources = new Store<ReadonlyMap<string, WorktreeSourceInfo | null>>(new Map());
+  readonly health = new Store<ReadonlyMap<string, ScopeWorktreeHealth>>(new Map());
+  /** Work trees that are being made. */
+  readonly progress = new Store<ReadonlyMap<string, WorktreeProgressEvent>>(new Map());
+  readonly #api: PageApi;
+  readonly #notices: Notices;
+  readonly #askedSources = new Map<string, number>();
+
+  constructor(api: PageApi, notices: Notices) {
+    this.#api = api;
+    this.#notices = notices;
+    api.on('scope:boardChanged', projectId => { if (this.boards.get().has(projectId)) void this.load(projectId); });
+    api.on('scope:worktree:progress', ({ stage, detail, ...target }) => {
+      this.progress.update(now => withEntry(now, keyOf(target), stage === 'done' || stage === 'failed' ? undefined : { stage, ...(detail && { detail }) }));
+      if (stage === 'setup' || stage === 'done' || stage === 'failed') void this.load(target.projectId);
+    });
+  }
+
+  async load(projectId: string): Promise<void> {
+    const board = await this.#notices.attempt(() => this.#api.invoke('scope:getBoard', projectId));
+    if (!board) return;
+    this.#put(projectId, board);
+    await Promise.all(board.buckets.filter(bucket => isManagedScopeRoot(bucket.root)).map(bucket => this.#readHealth({ projectId, scopeBucketId: bucket.id })));
+  }
+
+  /** Reads the branch of a project's folder, unless that was done a moment ago. */
+  async readSource(projectId: string): Promise<void> {
+    if (Date.now() - (this.#askedSources.get(projectId) ?? 0) < SOURCE_MS) return;
+    this.#askedSources.set(projectId, Date.now());
+    const source = await this.#api.invoke('scope:worktree:sourceInfo', projectId).catch(() => null);
+    this.sources.update(now => new Map(now).set(projectId, source));
+  }
+
+  bucketOf({ projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: Thread): ScopeBucket | undefined {
+    return this.boards.get().get(projectId)?.buckets.find(({ id }) => id === scopeBucketId);
+  }
+
+  /** Makes the scope at once; its work tree follows, and takes the scope with it when it can't be made. */
+  async create(projectId: string, name: string, worktree: Omit<ScopeWorktreeCreateInput, 'title'> | undefined): Promise<ScopeBucket | undefined> {
+    const created = await this.#notices.attempt(() => this.#api.invoke('scope:create', projectId, { name }));
+    if (!created) return undefined;
+    this.#put(projectId, created.board);
+    if (worktree) void this.#makeWorktree({ projectId, scopeBucketId: created.bucket.id }, { ...worktree, title: name });
+    return created.bucket;
+  }
+
+  async #makeWorktree(target: ScopeTarget, input: ScopeWorktreeCreateInput): Promise<void> {
+    this.progress.update(now => withEntry(now, keyOf(target), { stage: 'discovering-repository' }));
+    const made = await this.#notices.attempt(() => this.#api.invoke('scope:worktree:create', target, input));
+    this.progress.update(now => withEntry(now, keyOf(target), undefined));
+    await this.load(target.projectId);
+    const bucket = this.boards.get().get(target.projectId)?.buckets.find(({ id }) => id === target.scopeBucketId);
+    if (!made && bucket && !isManagedScopeRoot(bucket.root)) await this.change(target.projectId, () => this.#api.invoke('scope:delete', target.projectId, target.scopeBucketId));
+  }
+
+  /** For whatever answers the changed board. */
+  async change(projectId: string, work: () => Promise<ScopeBoard>): Promise<void> {
+    const board = await this.#notices.attempt(work);
+    if (board) this.#put(projectId, board);
+  }
+
+  async repair(target: ScopeTarget): Promise<void> {
+    const health = await this.#notices.attempt(() => this.#api.invoke('scope:worktree:repair', target));
+    if (health) this.health.update(now => withEntry(now, keyOf(target), health));
+  }
+
+  async retrySetup(target: ScopeTarget, runSetup: boolean): Promise<void> {
+    await this.#notices.attempt(() => this.#api.invoke('scope:worktree:retrySetup', target, { runSetup }));
+    await this.load(target.projectId);
+  }
+
+  async #readHealth(target: ScopeTarget): Promise<void> {
+    const health = await this.#api.invoke('scope:worktree:health', target).catch(() => undefined);
+    this.health.update(now => withEntry(now, keyOf(target), health));
+  }
+
+  #put(projectId: string, board: ScopeBoard): void {
+    this.boards.update(now => new Map(now).set(projectId, board));
+  }
+}
+
+export const keyOf = ({ projectId, scopeBucketId }: ScopeTarget): string => `${projectId} ${scopeBucketId}`;
+
+function withEntry<T>(map: ReadonlyMap<string, T>, key: string, value: T | undefined): ReadonlyMap<string, T> {
+  const next = new Map(map);
+  if (value === undefined) next.delete(key);
+  else next.set(key, value);
+  return next;
+}
