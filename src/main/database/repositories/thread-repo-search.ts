@@ -36,28 +36,31 @@ export function buildThreadSearchSql(
   };
 }
 
-/** Ranks narrow rows first and joins whole threads to the few that are left; counts every match of their conversations. */
+/**
+ * Reads the matches once, in the order of the index: a word may stand in most of the messages, so nothing but narrow rows is
+ * joined to them. Excerpts and whole threads follow for the few that are left. Every match counts for its thread.
+ */
 function messageStatement(query: string, options: ThreadSearchOptions, useSearchMeta: boolean, snippetTokens: number, rows: number): Required<Statement> {
   const messages = useSearchMeta ? 'agent_message_search_meta' : 'agent_messages';
-  const ranked = threadSearchScopeClause('st', options);
-  const counted = threadSearchScopeClause('sc', options);
-  const matching = (alias: string, scope: string) => `agent_messages_fts
-        JOIN ${messages} AS message ON message.rowid = agent_messages_fts.rowid
-        JOIN threads AS ${alias} ON ${alias}.id = message.thread_id
-        WHERE agent_messages_fts MATCH ? AND message.session_id IS NULL AND message.visibility = 'conversation' AND ${scope}`;
+  const scope = threadSearchScopeClause('st', options);
   return {
-    sql: `SELECT t.*, ranked.role AS match_role, ranked.snippet_text, ranked.created_at AS snippet_timestamp, ranked.fts_rank, counts.match_count
-      FROM (
-        SELECT message.thread_id, message.role, message.created_at, bm25(agent_messages_fts) AS fts_rank,
-          snippet(agent_messages_fts, 0, '', '', ' … ', ?) AS snippet_text
-        FROM ${matching('st', ranked.sql)}
-        ORDER BY fts_rank, message.created_at DESC LIMIT ?
-      ) AS ranked
-      JOIN threads AS t ON t.id = ranked.thread_id
-      JOIN (SELECT message.thread_id, count(*) AS match_count FROM ${matching('sc', counted.sql)} GROUP BY message.thread_id) AS counts
-        ON counts.thread_id = ranked.thread_id
+    sql: `WITH scope AS MATERIALIZED (SELECT st.id FROM threads AS st WHERE ${scope.sql}),
+      matched AS MATERIALIZED (
+        SELECT message.rowid AS id, message.thread_id, message.role, message.created_at, bm25(agent_messages_fts) AS fts_rank
+        FROM agent_messages_fts CROSS JOIN ${messages} AS message ON message.rowid = agent_messages_fts.rowid
+        WHERE agent_messages_fts MATCH ? AND message.session_id IS NULL AND message.visibility = 'conversation' AND +message.thread_id IN scope
+      ),
+      counts AS MATERIALIZED (SELECT thread_id, count(*) AS match_count FROM matched GROUP BY thread_id),
+      ranked AS MATERIALIZED (SELECT * FROM matched ORDER BY fts_rank, created_at DESC LIMIT ?)
+      SELECT t.*, ranked.role AS match_role, snippet(agent_messages_fts, 0, '', '', ' … ', ?) AS snippet_text,
+        ranked.created_at AS snippet_timestamp, ranked.fts_rank, counts.match_count
+      FROM agent_messages_fts
+      CROSS JOIN ranked ON ranked.id = +agent_messages_fts.rowid
+      CROSS JOIN threads AS t ON t.id = ranked.thread_id
+      CROSS JOIN counts ON counts.thread_id = ranked.thread_id
+      WHERE agent_messages_fts MATCH ?
       ORDER BY ranked.fts_rank, ranked.created_at DESC`,
-    params: [snippetTokens, query, ...ranked.params, rows, query, ...counted.params],
+    params: [...scope.params, query, rows, snippetTokens, query],
   };
 }
 

@@ -73,6 +73,8 @@ export const THREADS_SQL = `
 ${threadsTableSql('threads')}
 CREATE INDEX IF NOT EXISTS idx_threads_project_scope ON threads (project_id, scope_bucket_id);
 CREATE INDEX IF NOT EXISTS idx_threads_coordinator ON threads (coordinator_thread_id);
+CREATE INDEX IF NOT EXISTS idx_threads_status ON threads (status);
+CREATE INDEX IF NOT EXISTS idx_threads_activity ON threads (last_activity DESC, id);
 CREATE TRIGGER IF NOT EXISTS threads_coordinator_activity AFTER UPDATE OF last_activity ON threads WHEN new.coordinator_thread_id IS NOT NULL BEGIN
   UPDATE threads SET last_activity = new.last_activity, sort_order = NULL WHERE id = new.coordinator_thread_id AND last_activity < new.last_activity;
 END;
@@ -136,7 +138,7 @@ CREATE TABLE IF NOT EXISTS agent_message_search_meta (
   session_id TEXT,
   created_at INTEGER NOT NULL
 );
-CREATE VIRTUAL TABLE IF NOT EXISTS agent_messages_fts USING fts5 (search_text, content='agent_messages', content_rowid='rowid');
+CREATE VIRTUAL TABLE IF NOT EXISTS agent_messages_fts USING fts5 (search_text, content='agent_messages', content_rowid='rowid', prefix='1 2');
 CREATE TRIGGER IF NOT EXISTS agent_messages_search_insert AFTER INSERT ON agent_messages BEGIN
   INSERT INTO agent_messages_fts (rowid, search_text) VALUES (new.rowid, new.search_text);
   INSERT OR REPLACE INTO agent_message_search_meta (rowid, thread_id, role, visibility, session_id, created_at)
