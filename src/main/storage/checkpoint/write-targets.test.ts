@@ -32,7 +32,7 @@ const has = (program: string) => spawnSync(program, ['--version']).status === 0;
 
 describe('a command is read as shells and interpreters run it', () => {
   const COMMANDS = [
-    "bash -lc \"cd web && sed -i 's/first/x/' src/app.txt\"",
+    "bash -c \"cd web && sed -i 's/first/x/' src/app.txt\"",
     "f=web/src/app.txt && sed -i 's|first|b|' $f",
     'f="c d.txt"; echo x > "$f"; echo y >> "${f}.log"',
     "sed -i.bak -e 's/first/x/' a.txt b.txt",
@@ -88,6 +88,7 @@ test('tools for files name theirs in their fields or in a patch', () => {
   ];
   for (const [tool, input, paths] of cases) expect(changedPathsFromTool('/p', part(tool, input))).toEqual(paths);
   expect(changedPathsFromTool('/p', part('Write', { file_path: '/p/a' }, 'running'))).toEqual([]);
+  expect(toolWriteTargets('/p', part('bash', { command: "bash -lc 'cd web && rm a.txt'" }))).toEqual(['web/a.txt']);
   // Some versions of `sed` take the suffix as a word of its own.
   expect(toolWriteTargets('/p', part('bash', { command: "sed -i '' 's|a|b|' web/a.txt" }))).toEqual(['web/a.txt']);
 });
