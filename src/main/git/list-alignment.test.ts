@@ -7,9 +7,9 @@ test('every path finds its earlier place, wherever lists differ', () => {
     ['abcde', 'xbcdey', [-1, 1, 2, 3, 4, -1], 'a'], ['', 'ab', [-1, -1], ''], ['ab', '', [], 'ab'], ['abcd', 'dcba', [3, 2, 1, 0], ''],
   ];
   for (const [earlier, later, places, missing] of cases) {
-    const alignment = alignLists([...earlier], [...later]);
+    const alignment = alignLists(earlier.split(''), later.split(''));
     expect([[...alignment.places], [...alignment.missing.keys()].join('')]).toEqual([places, missing]);
-    const whole = withMissing([...later], alignment);
+    const whole = withMissing(later.split(''), alignment);
     expect([...whole.places].map(place => earlier[place])).toEqual(whole.paths.map(path => (earlier.includes(path) ? path : undefined)));
   }
 });
