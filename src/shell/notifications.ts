@@ -48,11 +48,14 @@ export function createNotifications(sessionBus: SessionBus, { appName, desktopEn
           watching = bus;
           bus.connection.on('message', ({ type, interface: source, member, body: [id, action] = [] }) => {
             if (type !== dbus.messageType.signal || source !== SERVICE || typeof id !== 'number') return;
-            const notice = handlers.get(id);
-            if (member === 'ActionInvoked') notice?.onAction?.(String(action));
-            if (member !== 'NotificationClosed') return;
-            handlers.delete(id);
-            notice?.onClose?.();
+            // The answer that names the notice may have come in the same moment.
+            setImmediate(() => {
+              const notice = handlers.get(id);
+              if (member === 'ActionInvoked') notice?.onAction?.(String(action));
+              if (member !== 'NotificationClosed') return;
+              handlers.delete(id);
+              notice?.onClose?.();
+            });
           });
           await bus.addMatch(`type='signal',interface='${SERVICE}'`);
         }

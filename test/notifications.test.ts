@@ -1,0 +1,57 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
+import { openWindow, RunningApp, TestHome } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+
+declare const api: PageApi;
+
+let model: ModelServer;
+beforeAll(async () => { model = await ModelServer.start(); });
+afterAll(() => model[Symbol.asyncDispose]());
+
+test('an agent that ends behind a closed window tells so on the desktop, and a click opens its thread', async () => {
+  using home = new TestHome();
+  await using desktop = await TestSessionBus.start();
+  await TestPanel.start(desktop);
+  const shown: string[][] = [];
+  const { emit } = await desktop.serve('org.freedesktop.Notifications', '/org/freedesktop/Notifications', {
+    name: 'org.freedesktop.Notifications',
+    methods: {
+      GetCapabilities: { out: { names: 'as' }, handler: () => ['actions'] },
+      Notify: {
+        in: { app: 's', replaces: 'u', icon: 's', title: 's', body: 's', actions: 'as', hints: 'a{sv}', timeout: 'i' }, out: { id: 'u' },
+        handler: ({ title, body }: Record<string, unknown>) => shown.push([String(title), String(body)]),
+      },
+    },
+    signals: { ActionInvoked: { args: { id: 'u', action: 's' } }, NotificationClosed: { args: { id: 'u', reason: 'u' } } },
+  });
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: {
+      DBUS_SESSION_BUS_ADDRESS: desktop.address, ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    },
+  });
+  const { page } = app;
+  await page.evaluate(() => api.invoke('app:awaitFeatures'));
+  expect(await page.evaluate(() => api.invoke('notification:test'))).toMatchObject({ status: 'shown' });
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await page.getByRole('combobox', { name: 'Agent' }).click();
+  await page.getByRole('option', { name: 'Claude Code' }).click();
+  model.script({ text: 'The totals are round now.', paceMs: 400 });
+  await page.getByRole('textbox', { name: 'Message' }).fill('Round the totals');
+  await page.keyboard.press('Enter');
+  await page.getByText('The totals').waitFor();
+  await page.close({ runBeforeUnload: true });
+  const closed = page.waitForEvent('close');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Close it' }).click();
+  await closed;
+
+  await expect.poll(() => shown.findIndex(([title]) => title === 'ledger-api Done')).toBeGreaterThan(0);
+  emit.ActionInvoked?.(shown.findIndex(([title]) => title === 'ledger-api Done') + 1, 'default');
+  const next = await openWindow(home);
+  await next.page.getByText('The totals are round now.').waitFor();
+  await expect.poll(() => next.page.evaluate(() => api.invoke('notification:listInbox'))).toMatchObject({ notifications: [] });
+  await next.browser.close();
+  expect(await app.stop()).toBe(0);
+});
