@@ -1,4 +1,5 @@
 import type { DraftMove } from '../types/draft-move.ts';
+import type { DetectedEditor } from '../types/editor.ts';
 import type { ProjectTextFile } from '../types/project-file.ts';
 import type { SaveCopyRequest, SaveFileRequest } from '../types/save-request.ts';
 import type { TerminalStart, TerminalVariables } from '../types/terminal.ts';
@@ -20,7 +21,7 @@ export const invokeSystemContract = {
   'dialog:saveFile': channel<(request: SaveFileRequest) => string | null>(),
   'dialog:saveCopy': channel<(request: SaveCopyRequest) => string | null>(),
   'download:nameLocalBlob': channel<(blobUrl: string, fileName: string | null) => void>(),
-  'editors:detect': channel<() => unknown>(),
+  'editors:detect': channel<() => DetectedEditor[]>(),
   'editors:getPreferred': channel<() => string | null>(),
   'editors:setPreferred': channel<(editorId: string) => void>(),
   'file:read': channel<(path: string) => Uint8Array | null>(),

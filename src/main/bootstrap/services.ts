@@ -3,6 +3,7 @@ import type { External } from '../../shell/external.ts';
 import type { Ipc, Shell } from '../../shell/index.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { Database } from '../database/database.ts';
+import { EditorService } from '../editor/editor-service.ts';
 import { retainTemporaryAttachment } from '../editor/attachment-retention.ts';
 import { moveToTrash } from '../editor/system-trash.ts';
 import { ProjectManager } from '../engines/project-manager.ts';
@@ -184,6 +185,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   const { tdlCleanup } = createDataCare({
     shell, external, ipc: gatedIpc, root, storage, database, chatEngine, scopeManager, worktreeHealth, projectFilesService, instances, vault: () => vault, pipeline, boot,
   });
+  const editorService = new EditorService({ openDefault: (target) => external.open(target), resources: join(shell.app.paths.app, 'resources') });
   registerIpcHandlers({
     ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, backgroundIo, privilegedIpc: validator,
     settingsFollowers: {
@@ -193,7 +195,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
     },
     conversations: chatEngine.units['messages-load'],
     projectManager, projectDeletion, projectFilesService, scopeManager, scopeWorktrees, scopeConfirmations, localDownloads: new LocalDownloadNames(), openWith, repositoryService,
-    moveToTrash, openInEditor: (_editorId, path) => external.open(path),
+    moveToTrash, editorService, openInEditor: (editorId, path) => editorService.openInEditor(editorId, path, 'file'),
     recordUserFileSave: (...save) => chatEngine.recordUserFileSave(...save),
     revealInFileManager: (path) => external.showInFolder(path),
     retainTemporaryAttachment, checkpointManager, threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
@@ -212,6 +214,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
 
   boot.add('foundations', 'prices of models', () => usage.modelPricing.start());
   boot.add('foundations', 'secrets', async () => { vault = await startSecretServices({ chatEngine, version: shell.app.version, instances }); });
+  boot.add('upkeep', 'installed editors', () => editorService.warmUp());
   boot.add('services', 'other instances', () => instanceServices.start());
   boot.add('services', 'interrupted conversations', () => recovery.start());
   boot.add('services', 'installed agents', () => {

@@ -1,6 +1,7 @@
 import { registerAttachmentHandlers } from './handlers/attachment-handlers.ts';
 import { registerCheckpointHandlers } from './handlers/checkpoint-handlers.ts';
 import { registerConfigHandlers } from './handlers/config-handlers.ts';
+import { registerEditorHandlers } from './handlers/editor-handlers.ts';
 import { registerFileHandlers } from './handlers/file-handlers.ts';
 import { registerHistoryHandlers, registerPlanHandlers } from './handlers/history-handlers.ts';
 import { registerNotesHandlers } from './handlers/note-handlers.ts';
@@ -29,6 +30,7 @@ const HANDLER_FAMILIES = [
   registerThreadHandlers,
   registerThreadStreamHandlers,
   registerCheckpointHandlers,
+  registerEditorHandlers,
   registerReceiptHandlers,
   registerNotesHandlers,
   registerHistoryHandlers,
