@@ -35,6 +35,8 @@ import { createBackgroundIo } from '../system/background-io.ts';
 import type { ConnectivityService } from '../system/connectivity-service.ts';
 import type { InstanceRegistry } from '../system/instance-registry.ts';
 import { Logger } from '../system/logger.ts';
+import { sweepOrphanProjectArtifacts } from '../system/owned-path-sweep.ts';
+import { terminateQuitWorkers } from '../system/quit-workers.ts';
 import { ResourcePressureSampler } from '../system/resource-pressure.ts';
 import { ThreadBroadcast, type ThreadCorpusListener } from '../system/thread-broadcast.ts';
 import { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
@@ -97,6 +99,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   const prices = new ModelPrices();
   const database = new Database(databasePath, { pricing: upgradePricing(root, prices) });
   pipeline.add('storage', 'database', () => database.close());
+  pipeline.add('workers', 'jobs on threads of their own', () => terminateQuitWorkers());
   const usage = createUsageServices({ storage, database, prices, pipeline });
 
   const backgroundIo = createBackgroundIo();
@@ -223,6 +226,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   });
   boot.add('services', 'added agents', () => takeUpAddedAgents(harnessStores, chatEngine));
   boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
+  boot.add('upkeep', 'folders of deleted projects', () => sweepOrphanProjectArtifacts(storage, database));
   boot.add('upkeep', 'changes of turns', () => tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace() }));
   boot.add('upkeep', 'threads of finished coordinators', async () => {
     const host = {

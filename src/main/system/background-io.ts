@@ -2,6 +2,7 @@ import type { PromptAttachment } from '../../lib/types/driver.ts';
 import type { TurnStreamRead } from '../../lib/types/turn-stream.ts';
 import type { PreparedIcon } from '../workspaces/prepare-icon.ts';
 import { entryUrl } from '../entry-url.ts';
+import type { CredentialRow } from './credential-rows.ts';
 import { WorkerLane } from './worker-lane.ts';
 
 export interface DirectoryEntry {
@@ -20,6 +21,9 @@ export interface RemovedTrees {
 export interface BackgroundJobs {
   'list-directory': { request: { root: string; directory: string; relativeDirectory: string }; value: DirectoryEntry[] };
   'remove-trees': { request: { paths: string[]; force: boolean }; value: RemovedTrees };
+  'credential-read': { request: { databasePath: string; values: boolean }; value: CredentialRow[] };
+  /** How many there were. */
+  'credential-delete': { request: { databasePath: string; candidates: string[] }; value: number };
   'project-icon': { request: { projectPath: string }; value: string | null };
   'prepare-icon': { request: { sourcePath: string }; value: PreparedIcon };
   /** Its text, or markup that a page must isolate; nothing for what can't be read. */
@@ -45,6 +49,8 @@ type Lane = 'interactive' | 'processing' | 'purge';
 
 const LANE_OF: Record<BackgroundJobKind, Lane> = {
   'list-directory': 'interactive',
+  'credential-read': 'interactive',
+  'credential-delete': 'interactive',
   'remove-trees': 'purge',
   'project-icon': 'processing',
   'prepare-icon': 'processing',

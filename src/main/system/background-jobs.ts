@@ -9,6 +9,14 @@ export async function runBackgroundJob(request: BackgroundRequest): Promise<Back
       return listDirectory(request);
     case 'remove-trees':
       return removeTrees(request.paths, request.force);
+    case 'credential-read': {
+      const { readCredentialRows } = await import('./credential-rows.ts');
+      return readCredentialRows(request.databasePath, request.values);
+    }
+    case 'credential-delete': {
+      const { deleteCredentialRows } = await import('./credential-rows.ts');
+      return deleteCredentialRows(request.databasePath, request.candidates);
+    }
     case 'project-icon': {
       const { ProjectIconDiscovery } = await import('../workspaces/project-icon-discovery.ts');
       return new ProjectIconDiscovery().detectIcon(request.projectPath);

@@ -6,6 +6,10 @@ import { type Log, Logger } from './logger.ts';
 /** A large backlog goes over several launches instead of holding up one. */
 const MAX_REMOVALS_PER_RUN = 200;
 const DATABASE_FILE = 'reroruv.db';
+/** The row of a new thread may come later than its first file. */
+const MIN_AGE_MS = 3_600_000;
+/** Holds what is attached to a message before its thread exists. */
+const DRAFT_THREAD = 'draft';
 
 export interface ArtifactStorage {
   resolve(relativePath: string): string;
@@ -25,22 +29,26 @@ export interface ArtifactSweepResult {
 }
 
 /** Removes the folders of projects and threads whose rows are gone, left behind when a deletion was cut short. */
-export function sweepOrphanProjectArtifacts(storage: ArtifactStorage, database: ArtifactDatabase, log: Log = Logger): Promise<ArtifactSweepResult> {
-  return new ArtifactSweep(storage, database, log).run();
+export function sweepOrphanProjectArtifacts(
+  storage: ArtifactStorage, database: ArtifactDatabase, log: Log = Logger, minAgeMs = MIN_AGE_MS,
+): Promise<ArtifactSweepResult> {
+  return new ArtifactSweep(storage, database, log, minAgeMs).run();
 }
 
 class ArtifactSweep {
   private readonly storage: ArtifactStorage;
   private readonly database: ArtifactDatabase;
   private readonly log: Log;
+  private readonly minAgeMs: number;
   private removals = 0;
   private readonly result: ArtifactSweepResult = { removedProjects: 0, removedThreads: 0 };
   private databaseMadeAt = Number.POSITIVE_INFINITY;
 
-  constructor(storage: ArtifactStorage, database: ArtifactDatabase, log: Log) {
+  constructor(storage: ArtifactStorage, database: ArtifactDatabase, log: Log, minAgeMs: number) {
     this.storage = storage;
     this.database = database;
     this.log = log;
+    this.minAgeMs = minAgeMs;
   }
 
   async run(): Promise<ArtifactSweepResult> {
@@ -79,7 +87,7 @@ class ArtifactSweep {
     if (threads === undefined) return;
     for (const folder of folders) {
       if (this.removals >= MAX_REMOVALS_PER_RUN) return;
-      if (!threads.has(folder) && await this.remove(`projects/${projectId}/threads/${folder}`)) this.result.removedThreads += 1;
+      if (folder !== DRAFT_THREAD && !threads.has(folder) && await this.remove(`projects/${projectId}/threads/${folder}`)) this.result.removedThreads += 1;
     }
   }
 
@@ -92,7 +100,8 @@ class ArtifactSweep {
   private async remove(path: string): Promise<boolean> {
     try {
       // A folder older than the database belonged to another one: its row was lost with a new start or an old backup.
-      if ((await stat(this.storage.resolve(path))).birthtimeMs <= this.databaseMadeAt) return false;
+      const { birthtimeMs } = await stat(this.storage.resolve(path));
+      if (birthtimeMs <= this.databaseMadeAt || Date.now() - birthtimeMs < this.minAgeMs) return false;
       this.removals += 1;
       await this.storage.remove(path);
       return true;

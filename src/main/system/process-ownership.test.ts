@@ -102,18 +102,18 @@ describe('orphaned folders', () => {
     await sleep(20);
     writeFileSync(join(root, 'reroruv.db'), '');
     await sleep(20);
-    for (const path of ['kept/threads/live', 'kept/threads/gone', 'gone/threads/a', '.hidden', 'uncommitted/scope/feature', 'inbox/threads/gone']) folder(path);
+    for (const path of ['kept/threads/live', 'kept/threads/draft', 'kept/threads/gone', 'gone/threads/a', '.hidden', 'uncommitted/scope/feature', 'inbox/threads/gone']) folder(path);
     Object.assign(rows, { '': ['kept'], kept: ['live'] });
 
-    expect(await sweepOrphanProjectArtifacts(storage, { queryViaWorker: async () => ({ ok: true, truncated: true, rows: [] }) }, log))
+    expect(await sweepOrphanProjectArtifacts(storage, { queryViaWorker: async () => ({ ok: true, truncated: true, rows: [] }) }, log, 0))
       .toEqual({ removedProjects: 0, removedThreads: 0 });
-    expect(await sweepOrphanProjectArtifacts(storage, database, log)).toEqual({ removedProjects: 1, removedThreads: 2 });
+    expect(await sweepOrphanProjectArtifacts(storage, database, log, 0)).toEqual({ removedProjects: 1, removedThreads: 2 });
     expect(readdirSync(join(root, 'projects')).toSorted()).toEqual(['.hidden', 'from-a-lost-database', 'inbox', 'kept', 'uncommitted']);
-    expect(readdirSync(join(root, 'projects/kept/threads')).toSorted()).toEqual(['from-a-lost-database', 'live']);
+    expect(readdirSync(join(root, 'projects/kept/threads')).toSorted()).toEqual(['draft', 'from-a-lost-database', 'live']);
 
     for (let at = 0; at < 250; at += 1) folder(`kept/threads/t${at}`);
-    expect((await sweepOrphanProjectArtifacts(storage, database, log)).removedThreads).toBe(200);
-    expect((await sweepOrphanProjectArtifacts(storage, database, log)).removedThreads).toBe(50);
+    expect((await sweepOrphanProjectArtifacts(storage, database, log, 0)).removedThreads).toBe(200);
+    expect((await sweepOrphanProjectArtifacts(storage, database, log, 0)).removedThreads).toBe(50);
   });
 });
 
