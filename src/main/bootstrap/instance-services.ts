@@ -30,6 +30,7 @@ export interface InstanceServicesOptions {
 
 export interface InstanceServices {
   registerChannels(ipc: Pick<TrustedIpcMain, 'handle'>): void;
+  transferToThisInstance: ThreadTransferService['transferToThisInstance'];
   /** Once the window is there. */
   start(): Promise<void>;
 }
@@ -80,6 +81,7 @@ export function createInstanceServices(
   // The others see how the last turns end.
   pipeline.add('services', 'instance event bus', () => eventBus.stop());
   return {
+    transferToThisInstance: (...thread) => transfers.transferToThisInstance(...thread),
     registerChannels(ipc) {
       ipc.handle('thread:listForeignRuns', () => foreignRuns.list());
       transfers.registerIpc(ipc);

@@ -58,6 +58,7 @@ import { createInstanceRegistry, createInstanceServices } from './instance-servi
 import { readLaunchOptions } from './launch-options.ts';
 import { createRecordServices } from './record-services.ts';
 import type { PostPaintBoot } from './post-paint-boot.ts';
+import { startProbeControl } from './probe-services.ts';
 import { createScopeServices } from './scope-services.ts';
 import { startSecretServices } from './secret-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -226,6 +227,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   });
   boot.add('services', 'added agents', () => takeUpAddedAgents(harnessStores, chatEngine));
   boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
+  boot.add('upkeep', 'probe control', () => startProbeControl({ configRoot: root, chatEngine, transferToThisInstance: instanceServices.transferToThisInstance, pipeline }));
   boot.add('upkeep', 'folders of deleted projects', () => sweepOrphanProjectArtifacts(storage, database));
   boot.add('upkeep', 'changes of turns', () => tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace() }));
   boot.add('upkeep', 'threads of finished coordinators', async () => {

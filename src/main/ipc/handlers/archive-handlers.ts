@@ -22,13 +22,13 @@ export interface ArchiveHandlerContext {
 const PAGE_ROWS = 51;
 const TABLES: Record<ArchiveKind, string> = { project: 'projects', thread: 'threads', assistant: 'assistants' };
 
-const ARCHIVED_THREADS = `SELECT 'thread' AS kind, thread.id, thread.title AS name, thread.project_id AS projectId,
+const ARCHIVED_THREADS = `SELECT 'thread' AS kind, thread.id AS id, thread.title AS name, thread.project_id AS projectId,
   COALESCE(assistant.name, project.name) AS ownerName, COALESCE(archive.archived_at, thread.updated_at) AS archivedAt
   FROM threads AS thread LEFT JOIN archives AS archive ON archive.kind = 'thread' AND archive.entity_id = thread.id
   LEFT JOIN projects AS project ON project.id = thread.project_id LEFT JOIN assistants AS assistant ON assistant.id = thread.assistant_id
   WHERE (thread.archived = 1 OR archive.entity_id IS NOT NULL)`;
 
-const archivedEntities = (kind: 'project' | 'assistant'): string => `SELECT archive.kind, entity.id, entity.name, NULL AS projectId, NULL AS ownerName,
+const archivedEntities = (kind: 'project' | 'assistant'): string => `SELECT archive.kind AS kind, entity.id AS id, entity.name AS name, NULL AS projectId, NULL AS ownerName,
   archive.archived_at AS archivedAt FROM archives AS archive JOIN ${TABLES[kind]} AS entity ON entity.id = archive.entity_id WHERE archive.kind = '${kind}'`;
 
 const LISTS: Record<ArchiveTab, string> = {
