@@ -2,6 +2,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { threadScratchDirectory } from '../chat/thread-workspaces.ts';
 import { Database } from '../database/database.ts';
 import { NoteRepo } from '../database/repositories/note-repo.ts';
 import { OrchestrationDispatchRepo } from '../database/repositories/orchestration-dispatch-repo.ts';
@@ -88,6 +89,14 @@ it('keeps notes of threads and tabs, and sticky notes in the user\'s order', asy
     [{ ...look, iconType: 'a b' }, 'icon is invalid'], [incomplete, 'Sticky note icon must be'],
   ];
   for (const [value, reason] of wrong) expect(() => validateStickyNoteAppearance(value)).toThrow(reason);
+});
+
+it('exports a conversation into its project, or into its own workspace', async () => {
+  database.run(`INSERT INTO agent_messages (id, thread_id, role, parts, created_at) VALUES ('m', 'a', 'user', ?, 1)`, JSON.stringify([{ id: 'x', messageID: 'm', type: 'text', text: 'Round them' }]));
+  const scratch = threadScratchDirectory({ source: 'local', path: folder }, { projectId: 'p', threadId: 'a' });
+  expect(await database.exportTranscriptViaWorker('a', false, join(scratch, 'transcripts', 'it.md'))).toMatchObject({ ok: true });
+  expect(await readFile(join(folder, '.tdl/tmp/threads/a/transcripts/it.md'), 'utf8')).toContain('Round them');
+  expect(threadScratchDirectory(undefined, { projectId: 'inbox', threadId: 'a' })).toMatch(/chats-cwd\/a\/\.tdl\/tmp$/);
 });
 
 it('knows which thread started which', async () => {
