@@ -320,16 +320,22 @@ export class ChangeTrackingService {
       bytes += size;
       if (count > maxFiles) throw new CheckpointLimitError(`Checkpoint file limit exceeded: maximum ${maxFiles} files`);
       if (bytes > maxTotalBytes) throw new CheckpointLimitError(`Checkpoint total size limit exceeded: ${bytes} bytes (maximum ${maxTotalBytes})`);
-      const earlier = places?.[index] ?? index;
-      if (last?.known[earlier] && hasSameStatus(last.statuses, earlier, statuses, index)) known[index] = last.known[earlier];
+      const place = places?.[index] ?? index;
+      if (last?.known[place] && hasSameStatus(last.statuses, place, statuses, index)) known[index] = last.known[place];
       else unread.push(index);
     }
     if (last?.files && !places && unread.length === 0 && last.unavailable.length === 0) return { ...last, files: last.files };
 
     const readAt = Date.now();
     const captures = await this.#read(root, unread.map(index => paths[index] ?? ''));
-    const files: Record<string, CheckpointFile> = Object.create(null);
-    for (const file of known) if (file) files[file.path] = file;
+    const earlier = last?.files;
+    // The same contents are the same object, which makes them quick to compare and to keep.
+    const isSame = earlier !== undefined && !places && unread.every((index, at) => {
+      const capture = captures[at];
+      return typeof capture === 'object' && capture.stored && earlier[paths[index] ?? '']?.hash === capture.hash;
+    });
+    const files: Record<string, CheckpointFile> = isSame ? earlier : Object.create(null);
+    if (!isSame) for (const file of known) if (file) files[file.path] = file;
     const unavailable: string[] = [];
     for (const [at, index] of unread.entries()) {
       const path = paths[index] ?? '';
@@ -337,7 +343,7 @@ export class ChangeTrackingService {
       if (capture === 'skipped') skipped.push(path);
       if (typeof capture === 'string') continue;
       const { stored, hash, size, binary } = capture;
-      const file = { path, hash, size, binary };
+      const file = isSame && files[path] ? files[path] : { path, hash, size, binary };
       files[path] = file;
       if (!stored) unavailable.push(path);
       else if (readAt - Math.max(statuses[index * STATUS_FIELDS + 4] ?? 0, statuses[index * STATUS_FIELDS + 5] ?? 0) > CLOCK_STEP_MS) known[index] = file;

@@ -108,6 +108,7 @@ export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Pro
     // First of all: whoever captures files from here on stores them again.
     await atomicWrite(blobs.revisionPath(), generateId());
     const names = await readdir(folder);
+    store.openings.dropPrepared(projectId);
     await removeLeftOpenings(store, projectId, startedAt);
     const used = names.length === 0 ? undefined : await referencedHashes(store, projectId);
     if (!used) return 0;

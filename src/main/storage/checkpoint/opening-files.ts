@@ -1,9 +1,13 @@
-import { linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CheckpointFile } from '../../../lib/types/checkpoint.ts';
 import { getProjectPath, isMissing } from '../config-files.ts';
 
 type Files = Record<string, CheckpointFile>;
+
+/** No turn's id has a dot. */
+const PREPARED = 'next.turn';
+const MANY_FILES = 2_000;
 
 /**
  * All files of a project as a running turn found them, beside the database: as part of the turn's record they would make
@@ -23,6 +27,22 @@ export class OpeningFiles {
       renameSync(temporary, path);
     }
     this.#written.set(path, files);
+  }
+
+  /** Writes ahead what the next turn most likely finds: its start then only has to give it a name. */
+  prepare(projectId: string, files: Files): void {
+    // The project may have been deleted meanwhile.
+    if (Object.keys(files).length < MANY_FILES || !existsSync(folderOf(projectId))) return;
+    try {
+      this.write(projectId, PREPARED, files);
+    } catch {
+      // The next turn writes them itself, and tells why when it can't.
+    }
+  }
+
+  /** No checkpoint needs these. */
+  dropPrepared(projectId: string): void {
+    this.remove(projectId, PREPARED);
   }
 
   read(projectId: string, turnId: string): Files | undefined {

@@ -51,13 +51,20 @@ export function completeTurn(store: CheckpointStore, request: CompleteTurnReques
   const { projectId, threadId, turnId } = request;
   assertId(projectId);
   assertId(threadId);
-  return store.withBlobLock(projectId, async () => {
+  const ended = store.withBlobLock(projectId, async () => {
     const running = await store.require(projectId, threadId, turnId);
     const record = await store.saveCaptured(projectId, () => finish(store, running, request), ended => store.saveEnded(ended));
     store.knownFiles.saveSoon(projectId, () => store.tracker(projectId).knownFiles());
     if ((await store.activeTurnThreadIds(projectId)).size === 0) store.userRestores.forget(record.before.projectRoot);
     return record;
   });
+  // Behind whoever waits for the end of the turn.
+  const prepare = () => {
+    const state = store.settled.of(threadId, turnId)?.after;
+    if (state) store.openings.prepare(projectId, state.files);
+  };
+  ended.then(() => setTimeout(prepare).unref(), () => undefined);
+  return ended;
 }
 
 async function finish(store: CheckpointStore, running: TurnCheckpoint, request: CompleteTurnRequest): Promise<TurnCheckpoint> {
