@@ -18,6 +18,11 @@ export class TestHome {
   /** While this file exists the app takes its device for offline. */
   readonly offlineMark = join(this.folder, 'offline');
 
+  /** The browser profile of the ordinary instance, or of the extra one in a slot. */
+  profileOf(slot?: number): string {
+    return slot === undefined ? this.profile : join(this.configRoot, `electron-instances/slot-${slot}`);
+  }
+
   /** A folder that a person could open as a project. */
   makeFolder(name: string): string {
     const path = join(this.folder, name);
@@ -49,6 +54,10 @@ export interface StartOptions {
   environment?: Record<string, string>;
   /** An X display to draw real windows on. */
   display?: string;
+  /** Starts an extra instance beside the ordinary one. */
+  slot?: number;
+  /** Paths on the command line. */
+  paths?: string[];
 }
 
 /** The app in a process of its own, with a hand on its window. */
@@ -66,12 +75,12 @@ export class RunningApp {
   }
 
   static async start(home: TestHome, options: StartOptions = {}): Promise<RunningApp> {
-    rmSync(portFile(home), { force: true });
+    rmSync(portFile(home, options.slot), { force: true });
     const { child, output } = launch(home, options);
     try {
       const window = await openWindow(home, () => {
         if (child.exitCode !== null) throw new Error(`The app ended with code ${child.exitCode}`);
-      });
+      }, options.slot);
       return new RunningApp(child, window, output);
     } catch (error) {
       child.kill('SIGKILL');
@@ -114,14 +123,14 @@ export interface AppWindow {
   page: Page;
 }
 
-const portFile = (home: TestHome): string => join(home.profile, 'DevToolsActivePort');
+const portFile = (home: TestHome, slot?: number): string => join(home.profileOf(slot), 'DevToolsActivePort');
 
 /** Joins the window of the app that runs in this home, as soon as there is one. */
-export async function openWindow(home: TestHome, check: () => void = () => {}): Promise<AppWindow> {
+export async function openWindow(home: TestHome, check: () => void = () => {}, slot?: number): Promise<AppWindow> {
   const browser = await waitFor(async () => {
     check();
-    if (!existsSync(portFile(home))) return undefined;
-    const [port, path] = readFileSync(portFile(home), 'utf8').split('\n');
+    if (!existsSync(portFile(home, slot))) return undefined;
+    const [port, path] = readFileSync(portFile(home, slot), 'utf8').split('\n');
     // The file may still tell of a browser that has ended.
     return port && path ? await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true }).catch(() => undefined) : undefined;
   });
@@ -132,20 +141,20 @@ export async function openWindow(home: TestHome, check: () => void = () => {}): 
 }
 
 /** Starts the app without waiting for its window. */
-export function launch(home: TestHome, { dialogAnswers = [], environment = {}, display }: StartOptions = {}): { child: ChildProcess; output: string[] } {
-  const answers = join(home.folder, 'dialog-answers.json');
+export function launch(home: TestHome, { dialogAnswers = [], environment = {}, display, slot, paths = [] }: StartOptions = {}): { child: ChildProcess; output: string[] } {
+  const answers = join(home.folder, `dialog-answers-${slot ?? 0}.json`);
   writeFileSync(answers, JSON.stringify(dialogAnswers));
   const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, DBUS_SESSION_BUS_ADDRESS: _bus, ...inherited } = process.env;
   const temporary = join(home.folder, 'tmp');
   mkdirSync(temporary, { recursive: true });
-  const child = spawn(process.execPath, [join(projectRoot, 'out/main/entry.js')], {
+  const child = spawn(process.execPath, [join(projectRoot, 'out/main/entry.js'), ...paths], {
     cwd: home.folder,
     env: {
       ...inherited, HOME: home.folder, TMPDIR: temporary,
       XDG_CONFIG_HOME: join(home.folder, '.config'), XDG_CACHE_HOME: join(home.folder, '.cache'), XDG_DATA_HOME: join(home.folder, '.local/share'),
       PATH: [join(projectRoot, 'node_modules/.bin'), process.env['PATH']].join(delimiter),
       RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0', RERORUV_TEST_DIALOG_ANSWERS: answers, RERORUV_TEST_OFFLINE_MARK: home.offlineMark,
-      ...(display && { DISPLAY: display }), ...environment,
+      ...(display && { DISPLAY: display }), ...(slot !== undefined && { RERORUV_INSTANCE_SLOT: String(slot) }), ...environment,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
   });

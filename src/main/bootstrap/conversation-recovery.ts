@@ -91,6 +91,7 @@ export class ConversationRecovery {
       recovery: this.#recovery,
       instances,
       cleanShutdownStore: state.cleanShutdownStore,
+      readWaits: () => this.retryScheduler.loadPending(),
       resumePendingWork: () => units['runtime-connectivity'].resumePendingWork(),
       resumeRecoveredThreads: (threads: readonly Thread[]) => chatEngine.resumeRecoveredThreads(threads),
     };

@@ -56,6 +56,7 @@ export function createInstanceServices(
   const showEvent = (event: Parameters<typeof eventBus.publishAgentEvent>[0]): void => {
     for (const { contents } of windows.all()) sendToRenderer(contents, 'agent:event', event);
   };
+  instances.onLiveInstanceActivity(() => eventBus.retryPeers());
   eventBus.onRemoteEvent(({ event }) => showEvent(event));
   instances.onCheckpointUpdated(showEvent);
   // Both roads end in the registry, which counts each batch once.
@@ -91,6 +92,7 @@ export function createInstanceServices(
       foreignRuns.start();
       transfers.start();
       await eventBus.start();
+      instances.publishTurnActivity();
     },
   };
 }

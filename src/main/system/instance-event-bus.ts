@@ -103,6 +103,13 @@ export class InstanceEventBus {
     this.#publish({ kind: 'threads', batch });
   }
 
+  /** Another instance gave a sign of life: one that did not answer so far may listen by now. */
+  retryPeers(): void {
+    if (this.#redials.size === 0) return;
+    this.#redials.clear();
+    void this.reconcilePeers();
+  }
+
   /** Brings the links in line with the instances that live now. */
   async reconcilePeers(): Promise<void> {
     if (!this.#started) return;

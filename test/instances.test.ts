@@ -1,0 +1,170 @@
+import { once } from 'node:events';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import type { OpenedPath } from '../src/lib/types/project.ts';
+import type { Thread } from '../src/lib/types/thread.ts';
+import { launch, RunningApp, TestHome, waitFor } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+
+declare const api: PageApi;
+declare const globalThis: { opened?: OpenedPath[] };
+
+let model: ModelServer;
+beforeAll(async () => {
+  model = await ModelServer.start();
+});
+afterAll(() => model[Symbol.asyncDispose]());
+
+const environment = (baseUrl = model.url): Record<string, string> => ({
+  ANTHROPIC_BASE_URL: baseUrl, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+});
+
+async function startWithProject(home: TestHome, baseUrl?: string): Promise<RunningApp> {
+  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: environment(baseUrl) });
+  await app.page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(app.page, 'Agent', 'Claude Code');
+  await choose(app.page, 'Permissions', 'Full Access');
+  return app;
+}
+
+/** An instance of its own beside the first, on the same projects and threads. */
+async function startExtra(home: TestHome, slot = 1, baseUrl?: string): Promise<RunningApp> {
+  const app = await RunningApp.start(home, { slot, environment: environment(baseUrl) });
+  await app.page.evaluate(() => api.invoke('app:awaitFeatures'));
+  return app;
+}
+
+async function choose(page: Page, what: string, option: string): Promise<void> {
+  await page.getByRole('combobox', { name: what }).click();
+  await page.getByRole('option', { name: option }).click();
+}
+
+async function say(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Message' }).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+const conversationIn = (page: Page): Locator => page.getByRole('region', { name: 'Conversation' });
+
+/** The one thread there is, as an instance has it. */
+async function threadIn(page: Page): Promise<Thread> {
+  const [thread] = await page.evaluate(() => api.invoke('thread:listAll'));
+  if (!thread) throw new Error('There is no thread');
+  return thread;
+}
+
+test('a second launch gives the running app its paths and ends', async () => {
+  using home = new TestHome();
+  await using app = await RunningApp.start(home);
+  const folder = home.makeFolder('sketches');
+  await app.page.evaluate(() => {
+    api.on('openWith:paths', (paths) => { globalThis.opened = paths; });
+  });
+  const second = launch(home, { paths: [folder, '/no/such/place'] });
+  const [code] = await once(second.child, 'exit');
+  expect([code, second.output.join('')]).toEqual([0, expect.stringContaining('is already running')]);
+  expect(await waitFor(() => app.page.evaluate(() => globalThis.opened))).toEqual([{ path: folder, kind: 'directory', name: 'sketches' }]);
+});
+
+test('two instances show each other what they do, and neither loses a setting of the other', async () => {
+  using home = new TestHome();
+  await using first = await startWithProject(home);
+  await using second = await startExtra(home);
+  const go = join(home.folder, 'go');
+  model.script({ text: 'The first ledger balances.', run: `until [ -e ${go} ]; do sleep 0.1; done` }, { text: 'So do the others.' });
+  await say(first.page, 'Check the ledgers');
+  await second.page.getByRole('button', { name: 'Check the ledgers' }).click();
+  await conversationIn(second.page).getByText('The first ledger balances.').waitFor();
+  expect(await second.page.evaluate(() => api.invoke('thread:listForeignRuns'))).toMatchObject([{ ownerPid: first.process.pid, workflow: false }]);
+  writeFileSync(go, '');
+  await conversationIn(second.page).getByText('So do the others.').waitFor();
+  await expect.poll(() => second.page.evaluate(() => api.invoke('thread:listForeignRuns'))).toEqual([]);
+  await second.screenshot('extra-instance');
+
+  const { id, projectId } = await threadIn(second.page);
+  await second.page.evaluate((names) => api.invoke('thread:update', ...names, { title: 'Ledgers of this year' }), [projectId, id] as const);
+  await first.page.getByRole('button', { name: 'Ledgers of this year' }).waitFor();
+
+  await Promise.all([
+    first.page.evaluate(() => api.config.update({ resumeWorkOnRestart: false })),
+    second.page.evaluate(() => api.config.update({ autoRetryAfterReset: false })),
+    first.page.evaluate(() => api.config.update({ keepAwakeWhileWorking: false })),
+  ]);
+  expect(await first.page.evaluate(() => api.config.get())).toMatchObject({ resumeWorkOnRestart: false, autoRetryAfterReset: false, keepAwakeWhileWorking: false });
+});
+
+test('a turn whose app was killed goes on in one of the others, once', async () => {
+  using home = new TestHome();
+  await using first = await startWithProject(home);
+  const others = await Promise.all([startExtra(home, 1), startExtra(home, 2)]);
+  await using _second = others[0];
+  await using _third = others[1];
+  model.script({ text: 'It is nearly', hang: true });
+  await say(first.page, 'Finish the report');
+  await conversationIn(first.page).getByText('It is nearly').waitFor();
+  const before = model.requests.length;
+  model.script({ text: 'done now.' });
+  await first.stop('SIGKILL');
+  for (const { page } of others) {
+    await page.getByRole('button', { name: 'Finish the report' }).click();
+    await conversationIn(page).getByText('done now.').waitFor();
+  }
+  expect(model.requests.slice(before).filter(({ tools }) => tools.length > 0)).toHaveLength(1);
+  await others[0].screenshot('taken-over');
+});
+
+test('what waited in an app that was killed is taken up by the other when its time has come', async () => {
+  using home = new TestHome();
+  writeFileSync(home.offlineMark, '');
+  const road = createServer((socket) => {
+    if (existsSync(home.offlineMark)) return socket.destroy();
+    socket.pipe(connect(Number(new URL(model.url).port), '127.0.0.1')).pipe(socket);
+  }).listen(0, '127.0.0.1');
+  await once(road, 'listening');
+  const address = road.address();
+  const baseUrl = `http://127.0.0.1:${typeof address === 'object' && address?.port}`;
+  await using first = await startWithProject(home, baseUrl);
+  await using second = await startExtra(home, 1, baseUrl);
+  await say(first.page, 'Add up the totals');
+  await first.page.getByText('The connection was lost.', { exact: false }).first().waitFor({ timeout: 60_000 });
+  await first.stop('SIGKILL');
+  model.script({ text: 'The totals are right.' });
+  rmSync(home.offlineMark);
+  await second.page.getByRole('button', { name: 'Add up the totals' }).click();
+  await conversationIn(second.page).getByText('The totals are right.').waitFor({ timeout: 60_000 });
+  road.close();
+});
+
+test('a running thread moves to the other instance and goes on there', async () => {
+  using home = new TestHome();
+  await using first = await startWithProject(home);
+  await using second = await startExtra(home);
+  model.script({ text: 'I have read half of', hang: true });
+  await say(first.page, 'Read the manual');
+  await conversationIn(first.page).getByText('I have read half of').waitFor();
+  const { id, projectId } = await threadIn(second.page);
+  const thread = [projectId, id] as const;
+  await second.page.getByRole('button', { name: 'Read the manual' }).click();
+  const interfere = second.page.evaluate((names) => api.invoke('agent:abort', ...names), thread);
+  await expect(interfere).rejects.toThrow('another window');
+
+  model.script({ text: 'the rest, too.', hang: true });
+  expect(await second.page.evaluate((names) => api.invoke('thread:transferRun', ...names), thread)).toEqual({ ok: true });
+  await conversationIn(second.page).getByText('the rest, too.').waitFor();
+  await conversationIn(first.page).getByText('the rest, too.').waitFor();
+  expect(await first.page.evaluate(() => api.invoke('thread:listForeignRuns'))).toMatchObject([{ threadId: id, ownerPid: second.process.pid }]);
+  expect(model.lastRequest.text).toContain('Read the manual');
+  await second.screenshot('moved-here');
+
+  // And back.
+  model.script({ text: 'The manual is good.' });
+  expect(await first.page.evaluate((names) => api.invoke('thread:transferRun', ...names), thread)).toEqual({ ok: true });
+  await conversationIn(first.page).getByText('The manual is good.').waitFor();
+  await expect.poll(async () => (await threadIn(second.page)).status).toBe('completed');
+  expect(await second.page.evaluate((names) => api.invoke('thread:transferRun', ...names), thread)).toEqual({ ok: true, noLongerForeign: true });
+  await first.screenshot('moved-back');
+});
