@@ -22,7 +22,7 @@ let session: string;
 beforeAll(async () => {
   model = await ModelServer.start();
   home = new AcpHome(model.url);
-  agent = home.startDriver(home.testAgent());
+  agent = home.driverFor(home.testAgent());
 });
 
 afterAll(async () => {
@@ -55,14 +55,14 @@ describe('a turn', () => {
   test('goes on where it was after the app, or the agent, was started again', async () => {
     model.script({ text: 'Noted' }, { text: 'Blue' }, { text: 'Still blue' });
     await agent.ask(session, 'My colour is blue');
-    using restarted = home.startDriver(home.testAgent());
+    using restarted = home.driverFor(home.testAgent());
     expect(await restarted.driver.holdsNativeHistory(home.project, session)).toBe(true);
     expect(await restarted.ask(session, 'Which colour?')).toBe('Blue');
     expect(model.lastRequest.body['messages']).toHaveLength(4);
     // What the agent repeats of the conversation is no part of the answer.
     expect(restarted.events.filter(({ type }) => type === 'message.part.updated')).toHaveLength(1);
 
-    using forgetful = home.startDriver(home.testAgent({ forgetful: true }));
+    using forgetful = home.driverFor(home.testAgent({ forgetful: true }));
     expect(await forgetful.driver.holdsNativeHistory(home.project, session)).toBe(false);
     await forgetful.ask(session, 'And now?');
     expect(model.lastRequest.text).toContain('My colour is blue');
@@ -82,7 +82,7 @@ describe('a turn', () => {
 describe('the user decides', () => {
   test('whether a tool runs, and what to do instead', async () => {
     model.script({ run: 'echo hi > made' }, { tool: 'write_file', input: { path: 'sub/notes.txt', content: 'Notes' } }, { text: 'Done' });
-    void agent.send(session, 'Make files');
+    await agent.send(session, 'Make files');
     const first = await agent.next('permission.asked');
     expect(first.permission).toMatchObject({ permission: 'bash', patterns: ['echo hi > made'], metadata: { input: { command: 'echo hi > made' } }, tool: { messageID: `acp:${session}:1:1` } });
     expect(existsSync(join(home.project, 'made'))).toBe(false);
@@ -92,12 +92,12 @@ describe('the user decides', () => {
     expect(readFileSync(join(home.project, 'sub/notes.txt'), 'utf8')).toBe('Notes');
 
     const other = await agent.driver.createSession(home.project, 'Other');
-    model.script({ run: 'touch refused' }, { text: 'Very well. ' }, { text: 'As you wish' });
-    void agent.send(other, 'Make another');
+    model.script({ run: 'touch refused' }, { text: 'As you wish' });
+    await agent.send(other, 'Make another');
     const { permission } = await agent.next('permission.asked');
     await agent.driver.replyPermission(home.project, permission.id, 'reject', 'Write a poem instead');
     await agent.next('session.idle');
-    expect(await agent.answer(other)).toBe('Very well. As you wish');
+    expect(await agent.answer(other)).toBe('As you wish');
     expect(model.lastRequest.text).toContain('Write a poem instead');
     expect(existsSync(join(home.project, 'refused'))).toBe(false);
     await expect(agent.driver.replyPermission(home.project, permission.id, 'once')).rejects.toThrow('no longer waits');
@@ -105,7 +105,7 @@ describe('the user decides', () => {
 
   test('to say something while it works', async () => {
     model.script({ text: 'A long answer that nobody wants to read to its end', paceMs: 100 }, { text: 'Short' });
-    void agent.send(session, 'Explain');
+    await agent.send(session, 'Explain');
     await agent.next('message.part.delta');
     await agent.driver.steerPrompt(home.project, { sessionId: session, text: 'Be brief', attachments: [], settings: {}, userMessageId: 'steer' });
     await agent.next('session.idle');
@@ -117,7 +117,7 @@ describe('the user decides', () => {
 
   test('to stop it, also when it does not listen', async () => {
     model.script({ run: 'touch never' });
-    void agent.send(session, 'Make a file');
+    await agent.send(session, 'Make a file');
     await agent.next('permission.asked');
     await agent.driver.abort(home.project, session);
     expect(kinds(agent.events).slice(-2)).toEqual(['message.completed', 'session.idle']);
@@ -126,7 +126,7 @@ describe('the user decides', () => {
 
     const pid = agent.pids.at(-1)!;
     model.script({ text: 'Wait', tool: 'misbehave', input: { how: 'deaf' } }, { text: 'Here again' });
-    void agent.send(session, 'Hang');
+    await agent.send(session, 'Hang');
     await agent.next('message.part.delta');
     await pause(200);
     await agent.driver.abort(home.project, session);
@@ -158,13 +158,13 @@ describe('what goes wrong is told', () => {
     await agent.ask(session, 'Hello');
     expect(await agent.next('session.error')).toMatchObject({ error: expect.stringContaining('The model is ill') });
 
-    using missing = home.startDriver({ ...home.testAgent(), command: 'no-such-agent' });
+    using missing = home.driverFor({ ...home.testAgent(), command: 'no-such-agent' });
     await missing.ask(session, 'Hello');
     expect(await missing.next('session.error')).toMatchObject({ error: expect.stringContaining('"no-such-agent" was not found') });
     await expect(missing.driver.ensureReady(home.project)).rejects.toThrow('"no-such-agent" was not found on PATH.');
     expect(await missing.driver.listProviders(home.project)).toMatchObject([{ catalogStatus: 'unavailable', models: [] }]);
 
-    using signedOut = home.startDriver(home.testAgent({ signIn: true }));
+    using signedOut = home.driverFor(home.testAgent({ signIn: true }));
     await signedOut.ask(session, 'Hello');
     expect(await signedOut.next('session.error')).toMatchObject({ error: 'Authentication required' });
   });
@@ -188,7 +188,7 @@ test('tool servers get the key of the current turn, and only of their own sessio
   const [path = ''] = /[^"\\]*drivers\/acp\/tokens\/[^"\\]*/.exec(text) ?? [];
   await prepare(session, 'secret-3');
   expect(readFileSync(path, 'utf8')).toBe('secret-3');
-  using alone = home.startDriver(home.testAgent({ alone: true }));
+  using alone = home.driverFor(home.testAgent({ alone: true }));
   const third = await alone.driver.createSession(home.project, 'Third');
   await alone.driver.prepareUtilityRuntime({ projectPath: home.project, sessionId: third, resolvedUtilities: [utility({})] });
   model.script({ text: 'All by myself' });

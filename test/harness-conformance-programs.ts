@@ -1,4 +1,6 @@
 import type { AgentDriver } from '../src/lib/types/driver.ts';
+import type { AcpAgent } from '../src/lib/types/harness.ts';
+import { AcpHome } from './support/acp-home.ts';
 import { ClaudeHome } from './support/claude-home.ts';
 import { CodexHome } from './support/codex-home.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
@@ -19,7 +21,7 @@ export interface HarnessProgram {
     answerAs?(value: Record<string, unknown>): ModelStep;
     /** The file is named by its full path. */
     write(path: string, text: string): ModelStep;
-    ask(question: string, options: string[]): ModelStep;
+    ask?(question: string, options: string[]): ModelStep;
     /** A tool of a server that the app named. */
     ofServer(server: string, tool: string, input: Record<string, unknown>): ModelStep;
   };
@@ -33,7 +35,7 @@ export interface ProgramHome {
   /** The user has added a provider with this address. */
   startWithProvider?(provider: AddedProvider): DriverUnderTest<AgentDriver>;
   /** Nobody has signed in there. */
-  startSignedOut(): DriverUnderTest<AgentDriver>;
+  startSignedOut?(): DriverUnderTest<AgentDriver>;
   [Symbol.dispose](): void;
 }
 
@@ -50,15 +52,25 @@ interface Differences {
   /** What its shell and its way to write files are called in a request for permission. */
   shell: string;
   writing: string;
+  /** What a tool of a server is called there. */
+  serverTool(server: string, tool: string): string;
+  /** Servers that are named later reach a conversation as well. */
+  takesLaterServers: boolean;
   /** What becomes of the system prompt of earlier turns when it changes. */
   formerSystemPrompt: 'forgotten' | 'overruled';
-  /** How full the model's memory counts as after a request of 100 tokens and an answer of 20. */
-  contextUsed: number;
+  /** How full the model's memory counts as after a request of 100 tokens and an answer of 20, where that is told. */
+  contextUsed?: number;
+  /** Models come with more than a name. */
+  describesModels: boolean;
+  /** It says whether a provider refused the user. */
+  explainsRefusals: boolean;
   /** What a turn ends with when somebody kills the program. */
   death: { error: string; issue?: object };
   /** Whether the summary of a compacted conversation can be read, or is the program's own. */
   compaction?: 'shown' | 'kept';
 }
+
+const FULL = { serverTool: (server: string, tool: string) => `mcp__${server}__${tool}`, takesLaterServers: true, describesModels: true, explainsRefusals: true };
 
 export const PROGRAMS: readonly HarnessProgram[] = [
   {
@@ -82,7 +94,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       ofServer: (server, tool, input) => ({ tool: `mcp__${server}__${tool}`, input }),
     },
     differs: {
-      thinking: 'text', shell: 'Bash', writing: 'Write', formerSystemPrompt: 'forgotten', contextUsed: 120,
+      ...FULL, thinking: 'text', shell: 'Bash', writing: 'Write', formerSystemPrompt: 'forgotten', contextUsed: 120,
       death: { error: 'Harness process was ended by SIGKILL' }, compaction: 'shown',
     },
   },
@@ -107,10 +119,12 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       ofServer: (server, tool, input) => ({ tool: `mcp__${server}/${tool}`, input }),
     },
     differs: {
-      thinking: 'summary', shell: 'command', writing: 'edit', formerSystemPrompt: 'overruled', contextUsed: 100,
+      ...FULL, thinking: 'summary', shell: 'command', writing: 'edit', formerSystemPrompt: 'overruled', contextUsed: 100,
       death: { error: 'Codex app-server exited (SIGKILL)', issue: { kind: 'provider_unavailable' } }, compaction: 'kept',
     },
   },
+  addedAgent('OpenCode as an added agent', 'scripted/small', (home) => home.openCode(), (path, text) => ({ tool: 'write', input: { filePath: path, content: text } })),
+  addedAgent('An agent of these tests', 'small', (home) => home.testAgent(), (path, text) => ({ tool: 'write_file', input: { path, content: text } }), { contextUsed: 120 }),
 ];
 
 /** The app's list of the user's providers, with one in it, and its vault. */
@@ -120,4 +134,25 @@ function addedProvider(harnessId: string, { id, url, key }: AddedProvider) {
   };
   const providers = { listEnabled: () => [provider], getProvider: (_harness: string, asked: string) => (asked === id ? provider : undefined) };
   return [providers, { resolve: async () => key }] as const;
+}
+
+/** What the Agent Client Protocol has no words for is missing from all who speak it. */
+function addedAgent(
+  name: string, modelId: string, choose: (home: AcpHome) => AcpAgent, write: HarnessProgram['calls']['write'], figures: Pick<Differences, 'contextUsed'> = {},
+): HarnessProgram {
+  return {
+    name,
+    open(modelUrl) {
+      const home = new AcpHome(modelUrl);
+      const startDriver = () => home.driverFor(choose(home));
+      return Object.assign(home, { startDriver });
+    },
+    settings: { providerId: 'added', modelId },
+    modelOf: (_providerId, id) => id,
+    calls: { write, ofServer: (server, tool, input) => ({ tool: `${server}_${tool}`, input }) },
+    differs: {
+      ...figures, thinking: 'text', shell: 'bash', writing: 'write', serverTool: (server, tool) => `${server}_${tool}`, takesLaterServers: false, formerSystemPrompt: 'overruled',
+      describesModels: false, explainsRefusals: false, death: { error: 'The ACP agent process exited' },
+    },
+  };
 }

@@ -53,8 +53,9 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(messages[0]).toMatchObject({ role: 'user', parts: [{ text: 'Hello' }] });
     expect(messages.flatMap(({ parts }) => parts).find(({ type }) => type === 'reasoning')).toMatchObject({ [differs.thinking]: 'Let me think about it' });
     expect(answer).toMatchObject({
-      role: 'assistant', tokens: { input: 100, output: 20, total: 120 }, normalizedUsage: { uncachedInput: 100, output: 20 }, contextUsed: differs.contextUsed,
-      contextWindow: expect.any(Number), cost: expect.any(Number), completedAt: expect.any(Number),
+      role: 'assistant', tokens: { input: 100, output: 20, total: 120 }, normalizedUsage: { uncachedInput: 100, output: 20 },
+      cost: expect.any(Number), completedAt: expect.any(Number),
+      ...(differs.contextUsed !== undefined && { contextUsed: differs.contextUsed, contextWindow: expect.any(Number) }),
     });
     expect(endsOf(agent.events)).toEqual(['session.idle']);
   });
@@ -76,7 +77,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(model.lastRequest.text).toContain('Write it in the notes instead');
     expect(existsSync(pathOf('refused'))).toBe(false);
     expect((await toolParts()).map(({ state }) => state.status)).toEqual(['completed', 'error']);
-    await expect(agent.driver.replyPermission(home.project, refused, 'once', undefined, session)).rejects.toThrow('no longer pending');
+    await expect(agent.driver.replyPermission(home.project, refused, 'once', undefined, session)).rejects.toThrow('no longer');
   });
 
   test('writes a file that the request names', async () => {
@@ -89,7 +90,8 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(JSON.stringify(await toolParts())).toContain(path);
   });
 
-  test('asks a question and goes on with the answer', async () => {
+  test('asks a question and goes on with the answer', async ({ skip }) => {
+    if (!calls.ask) return skip(`${name} asks nothing but permission`);
     model.script(calls.ask('Which colour?', ['Red', 'Blue']), { text: 'Both then' });
     await agent.send(session, 'Paint it');
     const { requestId, questions } = await agent.next('question.asked');
@@ -114,7 +116,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(model.lastRequest.text).toContain('Be brief');
     expect((await agent.driver.loadMessages(home.project, session)).map(({ id }) => id)).toContain('steer');
     expect(endsOf(agent.events)).toEqual(['session.idle']);
-    await expect(agent.driver.steerPrompt?.(home.project, steer)).rejects.toThrow('No active');
+    await expect(agent.driver.steerPrompt?.(home.project, steer)).rejects.toThrow(/^No /);
   });
 
   test('stops, whatever it does, and goes on afterwards', async () => {
@@ -155,19 +157,24 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
 
   test('calls a tool of a server that the app names', async () => {
     model.script({ text: 'Nobody is there' });
-    await agent.ask(session, 'Is anybody there?');
+    if (differs.takesLaterServers) await agent.ask(session, 'Is anybody there?');
     await using _server = await nameToolServer(agent.driver, home.project, session);
     model.script(calls.ofServer('greeter', 'greet', { who: 'Bob' }), { text: 'Greeted' });
     await agent.send(session, 'Greet Bob');
-    expect(await allow()).toMatchObject({ permission: 'mcp__greeter__greet', metadata: { input: { who: 'Bob' } } });
+    expect(await allow()).toMatchObject({ permission: differs.serverTool('greeter', 'greet'), metadata: { input: { who: 'Bob' } } });
     await agent.next('session.idle');
     expect(model.lastRequest.text).toContain('Good morning Bob');
   });
 
-  test('lists its models, and says when nobody is signed in', async () => {
+  test('lists its models', async () => {
     const [provider] = await agent.driver.listProviders(home.project);
-    expect(provider).toMatchObject({ models: expect.arrayContaining([expect.objectContaining({ reasoning: true, contextWindow: expect.any(Number) })]) });
+    const described = differs.describesModels ? { reasoning: true, contextWindow: expect.any(Number) } : { id: settings.modelId };
+    expect(provider).toMatchObject({ models: expect.arrayContaining([expect.objectContaining(described)]) });
     expect(provider?.catalogStatus).toBeUndefined();
+  });
+
+  test('says when nobody is signed in', async ({ skip }) => {
+    if (!home.startSignedOut) return skip(`${name} is asked by the settings alone`);
     expect(await agent.driver.getAuthStatus?.(home.project)).toMatchObject({ state: 'authenticated' });
     using signedOut = home.startSignedOut();
     expect(await signedOut.driver.getAuthStatus?.(home.project)).toMatchObject({ state: 'unauthenticated' });
@@ -227,6 +234,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   test('waits for an overloaded service, and tells of a refused sign-in', async () => {
     model.script({ status: 529 }, { text: 'At last' });
     expect(await agent.ask(session, 'Hello')).toBe('At last');
+    if (!differs.explainsRefusals) return;
     model.script(...Array.from({ length: 12 }, () => ({ status: 401 })));
     await agent.ask(session, 'Hello');
     const failed = agent.events.findLast((event) => (event.type === 'session.error' || event.type === 'message.completed') && event.issue !== undefined);

@@ -1,9 +1,12 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { AcpAgent } from '../../src/lib/types/harness.ts';
 import { AcpDriver } from '../../src/main/drivers/acp/acp-driver.ts';
+import type { EstimateModelCost } from '../../src/main/drivers/cli-session.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
+import { waitFor } from '../running-app.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 
 const root = join(import.meta.dirname, '../..');
@@ -39,23 +42,38 @@ export class AcpHome {
     };
     const config = {
       autoupdate: false, share: 'disabled', enabled_providers: ['scripted'], model: 'scripted/small', small_model: 'scripted/small',
-      permission: { bash: 'ask', edit: 'ask' }, provider: { scripted: provider },
+      permission: { bash: 'ask', edit: 'ask', 'greeter_*': 'ask' }, provider: { scripted: provider },
     };
     return agent('OpenCode', 'opencode', ['acp'], {
       ...this.environment, OPENCODE_DISABLE_MODELS_FETCH: '1', npm_config_offline: 'true', OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
     });
   }
 
-  startDriver(added: AcpAgent): DriverUnderTest<AcpDriver> {
+  driverFor(added: AcpAgent): DriverUnderTest<AcpDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
-    const driver = new AcpDriver({ agent: added, agents: { findAcpAgent: async (id) => (id === added.id ? added : undefined) }, storage, log });
-    return new DriverUnderTest(driver, this.project, { harnessId: added.id, providerId: added.id, modelId: 'default', permissionLevel: 'auto_review' });
+    const driver = new AcpDriver({ agent: added, agents: { findAcpAgent: async (id) => (id === added.id ? added : undefined) }, storage, estimateCost, log });
+    return new AddedAgentUnderTest(driver, this.project, { harnessId: added.id, providerId: added.id, modelId: 'default', permissionLevel: 'auto_review' });
   }
 
   [Symbol.dispose](): void {
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   }
 }
+
+/** Whether an agent takes a prompt is known only at the end of the turn, so the first sign of its work counts. */
+class AddedAgentUnderTest extends DriverUnderTest<AcpDriver> {
+  override async send(sessionId: string, text: string, options: Partial<TurnSendOptions> = {}): Promise<void> {
+    let isOver = false;
+    const sent = super.send(sessionId, text, options).finally(() => { isOver = true; });
+    await Promise.race([sent, waitFor(() => (isOver || this.events.some(({ type }) => type !== 'session.status')) || undefined)]);
+  }
+}
+
+/** A dollar for a thousand tokens. */
+const estimateCost: EstimateModelCost = (_model, _provider, tokens) => (tokens
+  ? { costUsd: tokens.total / 1000, entryId: 'test', rates: NO_RATES, window: null, priceVersion: null }
+  : null);
+const NO_RATES = { inputUsdPer1M: 0, outputUsdPer1M: 0, cacheReadUsdPer1M: 0, cacheWriteUsdPer1M: 0, reasoningUsdPer1M: 0 };
 
 function agent(name: string, command: string, args: string[], env: Record<string, string>): AcpAgent {
   return { id: `acp-${name.toLowerCase().replace(' ', '-')}`, name, command, args, env, enabled: true, createdAt: 1, updatedAt: 1 };

@@ -39,6 +39,7 @@ const ABORT_GRACE_MS = 5_000;
 /** An agent that refuses a further message does so at once; the others answer it at the end of the turn. */
 const STEER_REFUSAL_MS = 1_500;
 const REJECTION_MS = 1_000;
+const CALL_INPUT_WAIT_MS = 250;
 /** Agents are large, and one that only listed its models serves nobody. */
 const UNUSED_PROCESS_MS = 60_000;
 const NO_LONGER_CONFIGURED = 'This ACP agent is no longer configured.';
@@ -369,14 +370,23 @@ export class AcpDriver extends PersistentCliDriver {
     const sessionId = process.sessions.get(acpSessionIdOf(params) ?? '');
     if (!request || sessionId === undefined || this.isAuxiliarySession(sessionId)) return ACP_PERMISSION_CANCELLED;
     const turn = this.#turns.get(sessionId);
-    const call = acpRecord(request['toolCall']);
-    const callID = acpString(call?.['toolCallId']);
-    if (call) turn?.fold.announce(call);
-    const { request: permission, decision } = this.#permissions.open(request, sessionId);
+    const call = acpRecord(request['toolCall']) ?? {};
+    const callID = acpString(call['toolCallId']);
+    turn?.fold.announce(call);
+    const rawInput = turn && callID ? await this.#inputOfCall(turn, callID, acpRecord(call['rawInput'])) : call['rawInput'];
+    if (turn && !this.#isRunning(turn)) return ACP_PERMISSION_CANCELLED;
+    const { request: permission, decision } = this.#permissions.open({ ...request, toolCall: { ...call, rawInput } }, sessionId);
     this.emit({
       type: 'permission.asked', sessionId, permission: { ...permission, ...(callID && turn && { tool: { messageID: turn.messageId, callID } }) },
     });
     return decision;
+  }
+
+  /** Some agents ask first and tell a moment later what about: nobody should decide on a name alone. */
+  async #inputOfCall(turn: AcpActiveTurn, callID: string, asked: UnknownRecord = {}): Promise<UnknownRecord> {
+    if (Object.keys(asked).length > 0) return asked;
+    for (const limit = Date.now() + CALL_INPUT_WAIT_MS; !turn.fold.inputOf(callID) && Date.now() < limit;) await sleep(10);
+    return turn.fold.inputOf(callID) ?? asked;
   }
 
   #exited(process: AcpProcess, { expected, code, signal, diagnostics }: AcpExitInfo): void {

@@ -66,8 +66,13 @@ export class AcpTurnFold {
 
   /** Shows a call that the agent asks about, when it has not told of it yet: the request describes it for the user, not in full. */
   announce(call: UnknownRecord): void {
-    const known = this.#parts.get(this.#partId('tool', acpString(call['toolCallId']) ?? ''));
-    if (known?.type !== 'tool' || Object.keys(known.state.input).length === 0) this.#toolCall({ ...call, status: undefined });
+    if (!this.inputOf(acpString(call['toolCallId']) ?? '')) this.#toolCall({ ...call, status: undefined });
+  }
+
+  /** A call's arguments, once the agent has told them. */
+  inputOf(callID: string): UnknownRecord | undefined {
+    const part = this.#parts.get(this.#partId('tool', callID));
+    return part?.type === 'tool' && Object.keys(part.state.input).length > 0 ? part.state.input : undefined;
   }
 
   /** What is said from now on answers something else, so the message stands behind that. */
