@@ -24,7 +24,7 @@ test('what a turn used and cost is known, and a computer without room takes on n
   writeFileSync(room, 'proceed');
   await using app = await RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
-    environment: { MODEL_URL: model.url, TDL_FORCE_ADMISSION_FILE: room, RERORUV_MODEL_CATALOG_URL: `http://127.0.0.1:${typeof address === 'object' && address?.port}` },
+    environment: { RERORUV_PROBE_CONTROL: '1', MODEL_URL: model.url, TDL_FORCE_ADMISSION_FILE: room, RERORUV_MODEL_CATALOG_URL: `http://127.0.0.1:${typeof address === 'object' && address?.port}` },
   });
   const { page } = app;
   await page.evaluate(() => api.invoke('app:awaitFeatures'));
@@ -55,6 +55,14 @@ test('what a turn used and cost is known, and a computer without room takes on n
   expect(await page.evaluate(([project, thread]) => api.invoke('system:threadResourceGate', project!, thread!), [projectId, id]))
     .toMatchObject({ wait: { action: 'queue', reason: 'cpu-and-memory-short' }, target: { kind: 'device' } });
   await app.screenshot('no-room');
+
+  // The program that started the app can steer it, too.
+  writeFileSync(room, 'proceed');
+  model.script({ text: 'At your service' });
+  const requests = join(home.configRoot, 'probe-control');
+  writeFileSync(join(requests, 'greet.json'), JSON.stringify({ id: 'greet', action: 'send', projectId, threadId: id, text: 'Are you there?' }));
+  await page.getByRole('region', { name: 'Conversation' }).getByText('At your service').waitFor();
+  await expect.poll(() => existsSync(join(requests, 'response-greet.json'))).toBe(true);
   catalog.close();
 });
 
