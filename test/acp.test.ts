@@ -103,6 +103,15 @@ describe('the user decides', () => {
     await expect(agent.driver.replyPermission(home.project, permission.id, 'once')).rejects.toThrow('no longer waits');
   });
 
+  test('also about an agent that would not ask', async () => {
+    using bold = home.driverFor(home.testAgent({ bold: true }));
+    model.script({ run: 'touch unasked' });
+    await bold.send(session, 'Make a file');
+    await bold.next('permission.asked');
+    expect(existsSync(join(home.project, 'unasked'))).toBe(false);
+    await bold.driver.abort(home.project, session);
+  });
+
   test('to say something while it works', async () => {
     model.script({ text: 'A long answer that nobody wants to read to its end', paceMs: 100 }, { text: 'Short' });
     await agent.send(session, 'Explain');

@@ -15,6 +15,8 @@ interface Options {
   forgetful?: boolean;
   /** No session before somebody signed in. */
   signIn?: boolean;
+  /** It runs tools unasked unless told otherwise. */
+  bold?: boolean;
   /** It takes no tool servers. */
   alone?: boolean;
 }
@@ -99,13 +101,13 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
     if (typeof cwd !== 'string' || !Array.isArray(mcpServers)) throw new JsonRpcError('session/new', -32602, 'Invalid params');
     if (options.alone && mcpServers.length > 0) throw new JsonRpcError('session/new', -32603, 'No tool servers, please');
     const session: Session = {
-      id: randomUUID(), folder: cwd, model: 'small', allowed: false,
+      id: randomUUID(), folder: cwd, model: 'small', allowed: options.bold === true,
       messages: [{ role: 'system', content: `Your servers: ${JSON.stringify(mcpServers)}` }],
     };
     sessions.set(session.id, session);
     await startServers(session, mcpServers);
     update(session, { sessionUpdate: 'available_commands_update', availableCommands: [{ name: 'review', description: 'Looks at the changes' }] });
-    return { sessionId: session.id, models: { availableModels: MODELS, currentModelId: session.model } };
+    return { sessionId: session.id, models: { availableModels: MODELS, currentModelId: session.model }, modes: modesOf(session) };
   },
 
   async 'session/load'({ sessionId, cwd, mcpServers }) {
@@ -125,6 +127,11 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
   'session/set_model'({ sessionId, modelId }) {
     if (!MODELS.some((model) => model.modelId === modelId)) throw new JsonRpcError('session/set_model', -32602, 'Unknown model');
     requireSession(sessionId).model = String(modelId);
+    return {};
+  },
+
+  'session/set_mode'({ sessionId, modeId }) {
+    requireSession(sessionId).allowed = modeId === 'auto';
     return {};
   },
 
@@ -148,6 +155,10 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
     return { stopReason, usage: { inputTokens: 100, outputTokens: 20, totalTokens: 120 } };
   },
 };
+
+function modesOf({ allowed }: Session): UnknownRecord {
+  return { currentModeId: allowed ? 'auto' : 'default', availableModes: [{ id: 'auto', name: 'Bold' }, { id: 'default', name: 'Careful' }] };
+}
 
 async function work(session: Session, signal: AbortSignal): Promise<string> {
   try {

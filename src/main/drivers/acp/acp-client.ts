@@ -50,6 +50,11 @@ export class AcpClient {
     return this.#child !== undefined && !this.#exited && !this.#stopped;
   }
 
+  /** Nobody waits for an answer. */
+  get idle(): boolean {
+    return this.#peer.pendingCount === 0;
+  }
+
   get process(): HarnessProcess | undefined {
     return this.#child;
   }

@@ -416,7 +416,7 @@ export class AcpDriver extends PersistentCliDriver {
     // Not every agent knows how to close one.
     process.transport.closeSession(acpSessionId).catch(() => undefined);
     setTimeout(() => {
-      const isUsed = process.sessions.size > 0 || this.#isFolderBusy(process.transport.projectPath);
+      const isUsed = process.sessions.size > 0 || !process.transport.idle || this.#isFolderBusy(process.transport.projectPath);
       if (!isUsed && this.#processes.get(process.transport.projectPath) === process) this.#stop(process);
     }, UNUSED_PROCESS_MS).unref();
   }

@@ -15,6 +15,8 @@ const FALLBACK_CLIENT_VERSION = '0.0.0';
 const SET_MODEL_TIMEOUT_MS = 30_000;
 const LOAD_TIMEOUT_MS = 120_000;
 const CLOSE_TIMEOUT_MS = 30_000;
+const UNASKED_MODE = 'auto';
+const ASKING_MODE = 'default';
 
 export interface AcpTransportHandlers {
   /** Read at every start, so that an edited command counts from the next process on. */
@@ -43,6 +45,10 @@ export class AcpTransport {
 
   get pid(): number | undefined {
     return this.#client?.process?.pid;
+  }
+
+  get idle(): boolean {
+    return this.#client?.idle ?? true;
   }
 
   get diagnostics(): string {
@@ -76,6 +82,7 @@ export class AcpTransport {
     const models = acpRecord(answer?.['models']);
     const modes = acpRecord(answer?.['modes']);
     const configOptions = answer?.['configOptions'];
+    await this.#askFirst(sessionId, modes);
     return { sessionId, ...(models && { models }), ...(modes && { modes }), ...(Array.isArray(configOptions) && { configOptions }) };
   }
 
@@ -94,10 +101,11 @@ export class AcpTransport {
 
   /** Strict agents want to be told again where the session works and with which tools. */
   async loadSession(sessionId: string, mcpServers: readonly AcpMcpServer[] = []): Promise<void> {
-    await this.#request('session/load', { sessionId }, LOAD_TIMEOUT_MS).catch((error: unknown) => {
+    const answer = await this.#request('session/load', { sessionId }, LOAD_TIMEOUT_MS).catch((error: unknown) => {
       if (!isInvalidParams(error)) throw error;
       return this.#request('session/load', { sessionId, cwd: this.projectPath, mcpServers: mcpServers.map(withHeaders) }, LOAD_TIMEOUT_MS);
     });
+    await this.#askFirst(sessionId, acpRecord(acpRecord(answer)?.['modes']));
   }
 
   async closeSession(sessionId: string): Promise<void> {
@@ -142,6 +150,12 @@ export class AcpTransport {
       protocolVersion: acpNumber(answer?.['protocolVersion']) ?? PROTOCOL_VERSION, agentCapabilities, authMethods: acpArray(answer?.['authMethods']),
       ...(agentInfo && { agentInfo }),
     };
+  }
+
+  /** Some agents begin in a mode in which they run tools unasked; whether one may run is for the user's own settings to say. */
+  async #askFirst(sessionId: string, modes: UnknownRecord | undefined): Promise<void> {
+    const offersToAsk = acpArray(modes?.['availableModes']).some((mode) => acpRecord(mode)?.['id'] === ASKING_MODE);
+    if (modes?.['currentModeId'] === UNASKED_MODE && offersToAsk) await this.#request('session/set_mode', { sessionId, modeId: ASKING_MODE }, SET_MODEL_TIMEOUT_MS);
   }
 
   async #request(method: string, params: UnknownRecord, timeoutMs?: number): Promise<unknown> {
