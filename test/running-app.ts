@@ -154,6 +154,8 @@ export function launch(home: TestHome, { dialogAnswers = [], environment = {}, d
       XDG_CONFIG_HOME: join(home.folder, '.config'), XDG_CACHE_HOME: join(home.folder, '.cache'), XDG_DATA_HOME: join(home.folder, '.local/share'),
       PATH: [join(projectRoot, 'node_modules/.bin'), process.env['PATH']].join(delimiter),
       RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0', RERORUV_TEST_DIALOG_ANSWERS: answers, RERORUV_TEST_OFFLINE_MARK: home.offlineMark,
+      // Tests don't depend on how busy the machine is.
+      TDL_FORCE_ADMISSION: 'proceed',
       ...(display && { DISPLAY: display }), ...(slot !== undefined && { RERORUV_INSTANCE_SLOT: String(slot) }), ...environment,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
