@@ -5,13 +5,11 @@ import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
-import type { OpenedPath } from '../src/lib/types/project.ts';
 import type { Thread } from '../src/lib/types/thread.ts';
-import { launch, RunningApp, TestHome, waitFor } from './running-app.ts';
+import { launch, RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
 
 declare const api: PageApi;
-declare const globalThis: { opened?: OpenedPath[] };
 
 let model: ModelServer;
 beforeAll(async () => {
@@ -57,17 +55,15 @@ async function threadIn(page: Page): Promise<Thread> {
   return thread;
 }
 
-test('a second launch gives the running app its paths and ends', async () => {
+test('folders that the app is started with are opened, also when it runs already', async () => {
   using home = new TestHome();
-  await using app = await RunningApp.start(home);
-  const folder = home.makeFolder('sketches');
-  await app.page.evaluate(() => {
-    api.on('openWith:paths', (paths) => { globalThis.opened = paths; });
-  });
-  const second = launch(home, { paths: [folder, '/no/such/place'] });
+  await using app = await RunningApp.start(home, { paths: [home.makeFolder('letters')] });
+  await app.page.getByText('letters').first().waitFor();
+  const second = launch(home, { paths: [home.makeFolder('sketches'), '/no/such/place'] });
   const [code] = await once(second.child, 'exit');
   expect([code, second.output.join('')]).toEqual([0, expect.stringContaining('is already running')]);
-  expect(await waitFor(() => app.page.evaluate(() => globalThis.opened))).toEqual([{ path: folder, kind: 'directory', name: 'sketches' }]);
+  await app.page.getByText('sketches').first().waitFor();
+  await app.screenshot('opened-folders');
 });
 
 test('two instances show each other what they do, and neither loses a setting of the other', async () => {
@@ -153,7 +149,9 @@ test('a running thread moves to the other instance and goes on there', async () 
   await expect(interfere).rejects.toThrow('another window');
 
   model.script({ text: 'the rest, too.', hang: true });
-  expect(await second.page.evaluate((names) => api.invoke('thread:transferRun', ...names), thread)).toEqual({ ok: true });
+  await second.page.getByText('Another window works on this thread').waitFor();
+  await second.screenshot('runs-elsewhere');
+  await second.page.getByRole('button', { name: 'Go on here' }).click();
   await conversationIn(second.page).getByText('the rest, too.').waitFor();
   await conversationIn(first.page).getByText('the rest, too.').waitFor();
   expect(await first.page.evaluate(() => api.invoke('thread:listForeignRuns'))).toMatchObject([{ threadId: id, ownerPid: second.process.pid }]);

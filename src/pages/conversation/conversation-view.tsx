@@ -7,6 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Ready } from '../ui/ready.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
+import { ForeignRunLine, useForeignRun } from './foreign-run.tsx';
 import { RunningLine } from './running-line.tsx';
 import { TurnList } from './turn-list.tsx';
 import { makeTurnReader } from './turns.ts';
@@ -40,6 +41,7 @@ function Open({ thread, open: { conversation, changes } }: { thread: Thread; ope
   const turns = useMemo(() => read(messages), [read, messages]);
   const cards = useSelected(waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
   const [leftAt] = useState(() => navigation.leftAt(thread.id));
+  const foreignRun = useForeignRun(thread.id);
 
   // Whoever looks at a thread has read it.
   useEffect(() => {
@@ -62,8 +64,10 @@ function Open({ thread, open: { conversation, changes } }: { thread: Thread; ope
         ? <TurnList turns={turns} thread={thread} conversation={conversation} changes={changes} cards={cards} hasOlder={load.hasOlder} grewAtStart={grewAtStart} leftAt={leftAt} />
         : <Empty thread={thread} />)}
       {load.state === 'ready' && <Ready mounted={messages.length} />}
-      <RunningLine thread={thread} conversation={conversation} turn={turns.at(-1)} cards={cards} />
-      <Composer thread={thread} conversation={conversation} />
+      {foreignRun ? <ForeignRunLine thread={thread} run={foreignRun} /> : <>
+        <RunningLine thread={thread} conversation={conversation} turn={turns.at(-1)} cards={cards} />
+        <Composer thread={thread} conversation={conversation} />
+      </>}
     </>
   );
 }
