@@ -2,6 +2,8 @@ import { ChangesWide } from './changes/changes-wide.tsx';
 import { ConversationHead } from './conversation/conversation-head.tsx';
 import { ConversationView } from './conversation/conversation-view.tsx';
 import { Dock, DockHead } from './dock/dock.tsx';
+import { FilesWide } from './files/files-panel.tsx';
+import { useOpenFolder } from './files/use-open-folder.ts';
 import { FirstStart } from './first-start/first-start.tsx';
 import { Palette } from './palette/palette.tsx';
 import { AgentConfirmation } from './scopes/agent-confirmation.tsx';
@@ -46,6 +48,7 @@ function Content() {
   const { sheet } = useStore(workspace.navigation.place);
   const empty = useSelected(workspace.projects.list, list => !list?.length);
   const open = useStore(workspace.open);
+  const folder = useOpenFolder();
 
   if (loading.state === 'loading') return <main className="first alone"><WorkingLine>Opening your work</WorkingLine></main>;
   if (loading.state === 'failed') {
@@ -54,6 +57,7 @@ function Content() {
   if (sheet?.kind === 'settings') return <SettingsView page={sheet.page} />;
   if (empty) return <><FirstStart /><Ready mounted={0} /></>;
   if (sheet?.kind === 'changes' && open) return <><ThreadsHead /><ThreadList /><ChangesWide changes={open.changes} title={workspace.openThread()?.title ?? ''} /></>;
+  if (sheet?.kind === 'files' && folder) return <><ThreadsHead /><ThreadList /><FilesWide folder={folder} title={workspace.openThread()?.title ?? ''} /></>;
   const scopesOf = sheet?.kind === 'scopes' && workspace.projects.get(sheet.projectId);
   if (scopesOf) return <><ThreadsHead /><ThreadList /><ScopesView project={scopesOf} /></>;
   return <Work open={open} />;

@@ -7,7 +7,7 @@ import { chromium, type Browser, type Page } from 'playwright-core';
 import { build as buildPages } from 'vite';
 
 const ORIGIN = 'https://app.reroruv.invalid';
-const POLICY = 'default-src \'none\'; script-src \'self\'; style-src \'self\'; img-src \'self\' data: appfile:; font-src \'self\'; connect-src \'self\'';
+const POLICY = 'default-src \'none\'; script-src \'self\'; style-src \'self\' \'unsafe-inline\'; img-src \'self\' data: appfile:; font-src \'self\' data:; connect-src \'self\'';
 const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml', '.woff2': 'font/woff2' };
 
 export interface OpenOptions {

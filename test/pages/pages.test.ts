@@ -157,6 +157,33 @@ describe('changes', () => {
   });
 });
 
+describe('files', () => {
+  test('are written, kept while unsaved, and never written over what somebody else wrote', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await page.getByRole('tab', { name: 'Files' }).click();
+    const tree = page.getByRole('tree', { name: 'Files' });
+    await tree.focus();
+    await page.keyboard.type('R');
+    await page.keyboard.press('Enter');
+    const text = page.getByRole('textbox', { name: 'Text of README.md' });
+    await text.fill('Mine');
+    await tree.getByText('not saved').waitFor();
+    await open(page, 'Rotate the webhook');
+    await open(page, 'Upgrade Fastify');
+    await soon(() => text.innerText()).toBe('Mine');
+
+    await page.evaluate(() => { standIn.world.texts['README.md'] = 'Of somebody else'; });
+    await text.press('Control+s');
+    await page.getByText('The file changed on the disk.').waitFor();
+    await page.getByText('Of somebody else').waitFor();
+    expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('Of somebody else');
+    await page.getByRole('button', { name: 'Save mine' }).click();
+    await soon(() => page.evaluate(() => standIn.world.texts['README.md'])).toBe('Mine');
+    await soon(() => page.getByText('not saved').count()).toBe(0);
+  });
+});
+
 describe('scopes', () => {
   test('give a thread a branch of its own, and say what is lost before they go', async () => {
     const page = await host.open({ scenario: 'busy' });

@@ -30,6 +30,18 @@ const shots: Shot[] = [
   { name: 'merge-scope', scenario: 'busy', steps: async page => { await page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click(); await page.getByRole('button', { name: 'More for Webhook' }).click(); await page.getByRole('menuitem', { name: 'Merge' }).click(); } },
   { name: 'delete-scope', scenario: 'busy', theme: 'light', steps: async page => { await page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click(); await page.getByRole('button', { name: 'More for Webhook' }).click(); await page.getByRole('menuitem', { name: 'Delete' }).click(); } },
   { name: 'scope-of-thread', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('button', { name: 'fix/webhook-retries' }).click(); } },
+  { name: 'files', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Files' }).click(); await page.getByRole('treeitem', { name: 'src' }).click(); await page.getByRole('treeitem', { name: 'webhooks' }).click(); await page.getByRole('treeitem', { name: 'sender.ts' }).click(); } },
+  { name: 'files-wide', scenario: 'busy', theme: 'light', steps: async page => {
+    await openThread('Stop sending accepted')(page);
+    await page.getByRole('tab', { name: 'Files' }).click();
+    await page.getByRole('textbox', { name: 'Find a file' }).fill('sender');
+    await page.getByRole('option', { name: 'sender.ts' }).click();
+    await page.getByRole('button', { name: 'Wide view' }).click();
+    await page.locator('.cm-content').click();
+    await page.keyboard.type('// mine');
+    await page.evaluate(() => { standIn.world.texts['src/webhooks/sender.ts'] = 'import { nothing } from "./else.ts";\n'; });
+    await page.keyboard.press('Control+s');
+  } },
   { name: 'palette', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.keyboard.press('Control+k'); await page.keyboard.type('re'); } },
   { name: 'settings', scenario: 'busy', steps: page => page.keyboard.press('Control+,') },
   { name: 'settings-light', scenario: 'busy', theme: 'light', steps: page => page.keyboard.press('Control+,') },

@@ -6,6 +6,7 @@ import type { AppConfig } from '../../src/lib/types/app-config.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
+import { fileAnswers } from './file-answers.ts';
 import { scopeAnswers } from './scope-answers.ts';
 import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
 
@@ -20,11 +21,13 @@ export class StandIn {
   world: World;
   config: AppConfig;
   failing = new Map<string, string>();
+  /** Off for more than the browser would keep. */
+  outlivesReload = true;
 
   constructor(world: World, config: AppConfig) {
     this.world = world;
     this.config = config;
-    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this) };
+    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this), ...fileAnswers(this) };
   }
 
   emit<Name extends EventChannel>(channel: Name, ...payload: AppEvents[Name]): void {
@@ -50,7 +53,7 @@ export class StandIn {
   };
 
   save(): void {
-    sessionStorage.setItem('stand-in', JSON.stringify({ world: this.world, config: this.config }));
+    if (this.outlivesReload) sessionStorage.setItem('stand-in', JSON.stringify({ world: this.world, config: this.config }));
   }
 
   changeThread(id: string, change: Partial<Thread>): Thread {
@@ -147,12 +150,6 @@ export class StandIn {
       'checkpoint:liveDiff': (_projectId, _id, _turn, path) => diffOf(path),
       'checkpoint:rollbackPaths': (_projectId, id, turnId, paths) => this.turnBack(id, turnId, undone => [...undone, ...paths]),
       'checkpoint:redoPaths': (_projectId, id, turnId, paths) => this.turnBack(id, turnId, undone => undone.filter(path => !paths.includes(path))),
-      'projectFiles:getInfo': (_projectId, path) => {
-        if (path.endsWith('backoff.ts')) throw new Error('No such file');
-        return { name: path, path, absolutePath: path, kind: 'file', size: path.endsWith('client.ts') ? 90 : 100, createdAt: 0, modifiedAt: 0, mode: 0o644 };
-      },
-      'projectFiles:read': (_projectId, path) => ({ path, content: '', size: 100, modifiedAt: 0, revision: `hash of ${path}` }),
-      'projectFiles:openInEditor': () => undefined,
       'threads:search': query => world.threads.filter(thread => thread.title.toLowerCase().includes(query.toLowerCase())).map(thread => ({ thread, kind: 'title' })),
       'agent:getSessionStatus': () => null,
       'agent:listQuestions': (_projectId, id) => world.questions[id] ?? [],

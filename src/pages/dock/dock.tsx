@@ -1,6 +1,9 @@
 import { Maximize2, X } from 'lucide-react';
 import type { KeyboardEvent, ReactNode } from 'react';
 import { ChangesPanel } from '../changes/changes-panel.tsx';
+import { FilesPanel } from '../files/files-panel.tsx';
+import { useOpenFolder } from '../files/use-open-folder.ts';
+import { keyOfPlace } from '../state/file-place.ts';
 import type { DockTab } from '../state/navigation.ts';
 import type { OpenThread } from '../state/open-thread.ts';
 import { useStore } from '../state/store.ts';
@@ -9,6 +12,7 @@ import { useKeys } from '../ui/use-keys.ts';
 
 const TABS: { id: DockTab; name: string; fact?: (open: OpenThread) => ReactNode }[] = [
   { id: 'changes', name: 'Changes', fact: open => <ChangedCount open={open} /> },
+  { id: 'files', name: 'Files' },
 ];
 
 /** What the open thread has to show beside its conversation. */
@@ -31,16 +35,18 @@ export function DockHead({ open, tab }: { open: OpenThread; tab: DockTab }) {
         ))}
       </div>
       <span className="push" />
-      {tab === 'changes' && <button type="button" className="icon" aria-label="Wide view" title={`Wide view  ${keys('wide-changes')}`} onClick={() => navigation.openSheet({ kind: 'changes' })}><Maximize2 className="i" /></button>}
+      <button type="button" className="icon" aria-label="Wide view" title={tab === 'changes' ? `Wide view  ${keys('wide-changes')}` : 'Wide view'} onClick={() => navigation.openSheet({ kind: tab })}><Maximize2 className="i" /></button>
       <button type="button" className="icon" aria-label="Close the dock" title={`Close  ${keys('toggle-dock')}`} onClick={() => navigation.closeDock()}><X className="i" /></button>
     </header>
   );
 }
 
 export function Dock({ open, tab }: { open: OpenThread; tab: DockTab }) {
+  const folder = useOpenFolder();
   return (
     <aside id="dock" className="dock" role="tabpanel" aria-labelledby={`tab-${tab}`}>
       {tab === 'changes' && <ChangesPanel key={open.threadId} changes={open.changes} />}
+      {tab === 'files' && folder && <FilesPanel key={keyOfPlace(folder.place)} folder={folder} />}
     </aside>
   );
 }

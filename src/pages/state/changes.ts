@@ -5,6 +5,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { isEngineEvent } from './cards.ts';
 import { changedSince } from './changed-since.ts';
 import type { Conversation } from './conversation.ts';
+import { placeOfThread } from './file-place.ts';
 import type { Notices } from './notices.ts';
 import { readRunningTurn, writtenPaths } from './running-changes.ts';
 import { Store } from './store.ts';
@@ -87,7 +88,7 @@ export class Changes {
     const thread = this.#thread();
     if (!thread) return;
     const there = turn.changes.filter(({ path }) => !isUndone(turn, path));
-    const kept = await this.#work(() => changedSince(this.#api, thread, there));
+    const kept = await this.#work(() => changedSince(this.#api, placeOfThread(thread), there));
     if (kept) this.undoing.set({ turn, paths: there.map(({ path }) => path).filter(path => !kept.includes(path)), kept });
   }
 

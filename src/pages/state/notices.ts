@@ -29,9 +29,13 @@ export class Notices {
     try {
       return await work();
     } catch (error) {
-      this.add({ kind: 'error', message: sentenceOf(error) });
+      this.fail(error);
       return undefined;
     }
+  }
+
+  fail(error: unknown): void {
+    this.add({ kind: 'error', message: sentenceOf(error) });
   }
 }
 

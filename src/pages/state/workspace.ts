@@ -6,6 +6,7 @@ import { withoutAbsent } from '../../lib/without-absent.ts';
 import { followAppearance } from './appearance.ts';
 import { ModelCatalogs, selectModel } from './catalogs.ts';
 import { Drafts } from './drafts.ts';
+import { placeOfThread, restOf } from './file-place.ts';
 import { Harnesses } from './harnesses.ts';
 import { Navigation } from './navigation.ts';
 import { Notices, sentenceOf } from './notices.ts';
@@ -16,6 +17,7 @@ import { Settings } from './settings.ts';
 import { Store } from './store.ts';
 import { isUntouched, Threads } from './threads.ts';
 import { Waiting, waitingThreads } from './waiting.ts';
+import { WorkFolders } from './work-folder.ts';
 
 export type Loading = { state: 'loading' | 'ready' } | { state: 'failed'; message: string };
 
@@ -41,6 +43,7 @@ export class Workspace {
   readonly catalogs: ModelCatalogs;
   readonly waiting: Waiting;
   readonly scopes: Scopes;
+  readonly folders: WorkFolders;
   /** The thread on the screen, once the page has heard of it. */
   readonly open = new Store<OpenThread | null>(null);
   readonly api: PageApi;
@@ -56,6 +59,7 @@ export class Workspace {
     this.catalogs = new ModelCatalogs(api);
     this.waiting = new Waiting(api, this.notices, this.threads);
     this.scopes = new Scopes(api, this.notices);
+    this.folders = new WorkFolders(api, this.notices);
     this.navigation.place.subscribe(() => this.#followOpenThread());
     this.threads.all.subscribe(() => this.#followOpenThread());
     api.on('window:openSettings', () => this.navigation.openSettings());
@@ -149,7 +153,9 @@ export class Workspace {
 
   async openInEditor(path: string): Promise<void> {
     const thread = this.openThread();
-    if (thread) await this.notices.attempt(() => this.api.invoke('projectFiles:openInEditor', thread.projectId, path, thread.scopeBucketId, thread.id));
+    if (!thread) return;
+    const place = placeOfThread(thread);
+    await this.notices.attempt(() => this.api.invoke('projectFiles:openInEditor', place.projectId, path, ...restOf(place)));
   }
 
   async stopTurn(thread: Thread): Promise<void> {

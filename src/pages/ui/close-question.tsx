@@ -8,25 +8,27 @@ interface CloseRequest {
   downloads: unknown[];
   localAiDownloads: unknown[];
   park?: true;
+  /** Files with changes that only this window has. */
+  unsaved: string[];
 }
 
 /** Answers the app's question whether the window may close. Drafts are saved before any answer. */
 export function CloseQuestion() {
-  const { api, drafts, notices } = useWorkspace();
+  const { api, drafts, notices, folders } = useWorkspace();
   const [request, setRequest] = useState<CloseRequest | null>(null);
 
   useEffect(() => {
     const stops = [
       api.on('window:confirmClose', (...payload: unknown[]) => void drafts.flush().then(() => {
-        const asked = readRequest(payload[0]);
-        if (asked.park || asked.projects.length || asked.downloads.length || asked.localAiDownloads.length) setRequest(asked);
+        const asked = { ...readRequest(payload[0]), unsaved: folders.unsaved() };
+        if (asked.park || asked.projects.length || asked.downloads.length || asked.localAiDownloads.length || asked.unsaved.length) setRequest(asked);
         else void notices.attempt(() => api.invoke('app:confirmClose'));
       })),
       api.on('window:beforeQuit', () => void drafts.flush()),
       api.on('window:beforePark', () => void drafts.flush()),
     ];
     return () => stops.forEach(stop => stop());
-  }, [api, drafts, notices]);
+  }, [api, drafts, notices, folders]);
 
   if (!request) return null;
   const answer = (confirmed: boolean) => {
@@ -39,18 +41,20 @@ export function CloseQuestion() {
   return <Confirm title={request.park ? 'Close the window?' : 'Quit now?'} confirm={request.park ? 'Close it' : 'Quit'} cancel="Stay" onAnswer={answer}>{reason(request)}</Confirm>;
 }
 
-function reason({ park, projects, downloads, localAiDownloads }: CloseRequest): string {
-  if (park) return 'Agents go on with their work. The browser, previews and terminals of this window end.';
+function reason({ park, projects, downloads, localAiDownloads, unsaved }: CloseRequest): string {
+  const text = unsaved.length ? `${unsaved.slice(0, 3).join(', ')}${unsaved.length > 3 ? ' and more' : ''} ${unsaved.length === 1 ? 'is' : 'are'} not saved` : '';
+  if (park) return `Agents go on with their work. The browser, previews and terminals of this window end.${text && ` ${text}: that is lost.`}`;
   const threads = projects.reduce((sum, project) => sum + project.threadCount, 0);
   const files = downloads.length + localAiDownloads.length;
   const lost = [
     threads && `${threads} ${threads === 1 ? 'agent is' : 'agents are'} at work in ${projects.map(project => project.projectName).join(', ')}`,
+    text,
     files && `${files} ${files === 1 ? 'download is' : 'downloads are'} not finished`,
   ].filter(Boolean).join(', and ');
   return `${lost}. Quitting stops that.`;
 }
 
-function readRequest(value: unknown): CloseRequest {
+function readRequest(value: unknown): Omit<CloseRequest, 'unsaved'> {
   const record = isRecord(value) ? value : {};
   const listOf = (field: unknown): unknown[] => (Array.isArray(field) ? field : []);
   return {

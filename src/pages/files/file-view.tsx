@@ -1,0 +1,63 @@
+import { Save, X } from 'lucide-react';
+import { lazy, Suspense, useEffect } from 'react';
+import { toWebAddress, treeFileAddress } from '../../lib/app-file-address.ts';
+import { previewTypeForPath } from '../../lib/preview-types.ts';
+import { OpenInEditor } from '../changes/change-actions.tsx';
+import { folderOf, nameOf } from '../changes/change-names.ts';
+import type { EditedFile } from '../state/edited-files.ts';
+import { useSelected } from '../state/store.ts';
+import type { WorkFolder } from '../state/work-folder.ts';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+
+const TextEditor = lazy(() => import('./text-editor.tsx'));
+
+/** One file: its text to read and to change, or what it shows. */
+export function FileView({ folder, path }: { folder: WorkFolder; path: string }) {
+  const { files } = folder;
+  const file = useSelected(files.all, all => all.get(path));
+  useEffect(() => {
+    const look = () => void files.refresh(path);
+    addEventListener('focus', look);
+    return () => removeEventListener('focus', look);
+  }, [files, path]);
+  return (
+    <>
+      <div className="sum path">
+        <b className="cut" title={path}>{nameOf(path)}</b><span className="where fact">{folderOf(path)}</span><span className="push" />
+        {file?.dirty && <button type="button" className="quiet" onClick={askToSave}><Save className="i" />Save</button>}
+        <OpenInEditor path={path} /><button type="button" className="icon" aria-label="Close the file" title="Close the file" onClick={() => void files.show(null)}><X className="i" /></button>
+      </div>
+      <div className="file-body">{file ? <FileBody folder={folder} path={path} file={file} /> : <WorkingLine>Reading the file</WorkingLine>}</div>
+    </>
+  );
+}
+
+const askToSave = () => document.querySelector('.text-editor .cm-content')?.dispatchEvent(new CustomEvent('save-file'));
+
+function FileBody({ folder, path, file }: { folder: WorkFolder; path: string; file: EditedFile }) {
+  const { files, place } = folder;
+  const { saved, theirs } = file;
+  const preview = previewTypeForPath(path);
+  if (!saved || preview?.kind === 'image') {
+    const address = toWebAddress(treeFileAddress({ ...place, path }));
+    switch (preview?.kind) {
+      case 'image': return <div className="scroll shown-picture"><img src={address} alt={nameOf(path)} /></div>;
+      case 'audio': return <audio controls src={address} />;
+      case 'video': return <video controls src={address} />;
+      case 'document': return <iframe title={nameOf(path)} src={address} />;
+      default: return <div className="diff-state"><StateLine mark="todo">This file is gone, too large or no text.</StateLine></div>;
+    }
+  }
+  return (
+    <>
+      {theirs && (
+        <div className="undo" role="alert">
+          <p><b>The file changed on the disk.</b> Your text stands here, with what differs on the disk in red.</p><span className="push" />
+          <button type="button" className="quiet" onClick={() => void files.giveUp(path)}>Take the file’s</button>
+          <button type="button" className="primary" onClick={askToSave}>Save mine</button>
+        </div>
+      )}
+      <Suspense fallback={<WorkingLine>Opening the editor</WorkingLine>}><TextEditor key={path} path={path} file={{ ...file, saved }} files={files} /></Suspense>
+    </>
+  );
+}

@@ -1,0 +1,49 @@
+import { Search } from 'lucide-react';
+import { useState, type KeyboardEvent } from 'react';
+import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
+import { folderAbove } from '../state/file-tree.ts';
+import { restOf } from '../state/file-place.ts';
+import type { WorkFolder } from '../state/work-folder.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { useAnswer } from '../ui/use-answer.ts';
+
+/** Finds files by name; the tree stands below until something is typed. */
+export function FindFile({ folder, children }: { folder: WorkFolder; children: React.ReactNode }) {
+  const { api } = useWorkspace();
+  const { place, files, tree } = folder;
+  const [text, setText] = useState('');
+  const [at, setAt] = useState(0);
+  const query = text.trim();
+  const answer = useAnswer(query, async () => (query ? api.invoke('projectFiles:search', place.projectId, query, 'all', ...restOf(place)) : []));
+  const found = answer?.value?.filter(entry => entry.kind === 'file') ?? [];
+  const open = (entry: ProjectFileEntry | undefined) => {
+    if (!entry) return;
+    setText('');
+    void tree.reveal(entry.path);
+    void files.show(entry.path);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' && text) setText('');
+    else if (event.key === 'ArrowDown') setAt(Math.min(at + 1, found.length - 1));
+    else if (event.key === 'ArrowUp') setAt(Math.max(at - 1, 0));
+    else if (event.key === 'Enter') open(found[at]);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return (
+    <>
+      <label className="find"><Search className="i" /><input placeholder="Find a file" aria-label="Find a file" value={text} onChange={event => { setText(event.target.value); setAt(0); }} onKeyDown={onKeyDown} /></label>
+      {query ? (
+        <div className="scroll tree" role="listbox" aria-label="Found files">
+          {found.map((entry, index) => (
+            <button key={entry.path} type="button" role="option" className="item change" aria-selected={index === at} tabIndex={-1} title={entry.path} onClick={() => open(entry)}>
+              <span className="name">{entry.name}<span className="dir">{folderAbove(entry.path)}</span></span>
+            </button>
+          ))}
+          {answer && !found.length && <p className="none">No file is called that.</p>}
+        </div>
+      ) : children}
+    </>
+  );
+}

@@ -1,0 +1,91 @@
+import { LanguageDescription } from '@codemirror/language';
+import { languages } from '@codemirror/language-data';
+import { unifiedMergeView } from '@codemirror/merge';
+import { Compartment, EditorState, Text } from '@codemirror/state';
+import { keymap } from '@codemirror/view';
+import { basicSetup, EditorView } from 'codemirror';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import type { EditedFile, EditedFiles } from '../state/edited-files.ts';
+import { editorLook } from './editor-look.ts';
+
+const language = new Compartment();
+const otherVersion = new Compartment();
+
+interface Props {
+  path: string;
+  file: EditedFile & { saved: NonNullable<EditedFile['saved']> };
+  files: EditedFiles;
+}
+
+/** The text of one file. What was typed, the cursor and the steps back are there again when the reader returns. */
+export default function TextEditor({ path, file, files }: Props) {
+  const host = useRef<HTMLDivElement>(null);
+  const editor = useRef<EditorView | null>(null);
+  const { saved, theirs } = file;
+
+  const start = useEffectEvent(() => file.editor ?? stateOf(saved.content));
+  const isDirty = useEffectEvent((state: EditorState) => !state.doc.eq(textOf(saved.content, state)));
+  const onChange = useEffectEvent((view: EditorView) => {
+    const dirty = isDirty(view.state);
+    if (dirty !== file.dirty) files.keep(path, view.state, dirty);
+  });
+  const onSave = useEffectEvent((view: EditorView) => void files.save(path, view.state.sliceDoc()));
+
+  useEffect(() => {
+    if (!host.current) return;
+    let current = true;
+    const view = new EditorView({ state: start(), parent: host.current, dispatchTransactions: (transactions, own) => {
+      own.update(transactions);
+      if (transactions.some(each => each.docChanged)) onChange(own);
+    } });
+    editor.current = view;
+    view.contentDOM.setAttribute('aria-label', `Text of ${path}`);
+    view.contentDOM.addEventListener('save-file', () => onSave(view));
+    view.focus();
+    void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)?.load().then(support => { if (current) view.dispatch({ effects: language.reconfigure(support) }); }, () => undefined);
+    return () => {
+      current = false;
+      files.keep(path, view.state, isDirty(view.state));
+      view.destroy();
+    };
+  }, [path, files]);
+
+  // An untouched text follows the file.
+  const follow = useEffectEvent((content: string) => {
+    const view = editor.current;
+    if (!view || file.dirty || !isDirty(view.state)) return;
+    view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: textOf(content, view.state) } });
+  });
+  useEffect(() => follow(saved.content), [saved]);
+
+  useEffect(() => {
+    editor.current?.dispatch({ effects: otherVersion.reconfigure(theirs ? unifiedMergeView({ original: theirs.content, mergeControls: chunkButton, gutter: false }) : []) });
+  }, [theirs, path]);
+
+  return <div ref={host} className="text-editor" />;
+}
+
+/** Of a passage that differs: `accept` leaves the text in the editor as it is, `reject` brings the file's in. */
+function chunkButton(choice: 'accept' | 'reject', act: (event: MouseEvent) => void): HTMLElement {
+  const button = document.createElement('button');
+  button.type = 'button';
+  button.textContent = choice === 'accept' ? 'Keep mine' : 'Take the file’s';
+  button.addEventListener('mousedown', act);
+  return button;
+}
+
+/** Asks whatever editor holds the state now to save: a state outlives its editor. */
+const save = (view: EditorView): boolean => view.contentDOM.dispatchEvent(new CustomEvent('save-file'));
+
+function stateOf(content: string): EditorState {
+  return EditorState.create({
+    doc: content,
+    extensions: [
+      // Whatever ends the lines stays as it is in the file.
+      EditorState.lineSeparator.of(/\r\n/.test(content) && !/[^\r]\n/.test(content) ? '\r\n' : '\n'),
+      keymap.of([{ key: 'Mod-s', run: save, preventDefault: true }]), basicSetup, EditorView.lineWrapping, editorLook, language.of([]), otherVersion.of([]),
+    ],
+  });
+}
+
+const textOf = (content: string, state: EditorState): Text => Text.of(content.split(state.lineBreak));

@@ -1,0 +1,92 @@
+import type { EditorState } from '@codemirror/state';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { ProjectTextFile } from '../../lib/types/project-file.ts';
+import { restOf, type FilePlace } from './file-place.ts';
+import type { Notices } from './notices.ts';
+import { Store } from './store.ts';
+
+export interface EditedFile {
+  /** As it was read or saved last; null for what is no text. */
+  saved: ProjectTextFile | null;
+  /** Text, cursor and history, once an editor has shown it. */
+  editor?: EditorState;
+  dirty: boolean;
+  /** What stands on the disk now, when that is not what the editor began with. */
+  theirs?: ProjectTextFile;
+}
+
+export type FileMap = ReadonlyMap<string, EditedFile>;
+
+/** The files that somebody looked at or changed here. What is not saved stays until it is, or until it is given up. */
+export class EditedFiles {
+  readonly all = new Store<FileMap>(new Map());
+  readonly shown = new Store<string | null>(null);
+  readonly #api: PageApi;
+  readonly #notices: Notices;
+  readonly #place: FilePlace;
+
+  constructor(api: PageApi, notices: Notices, place: FilePlace) {
+    this.#api = api;
+    this.#notices = notices;
+    this.#place = place;
+  }
+
+  async show(path: string | null): Promise<void> {
+    this.shown.set(path);
+    if (path !== null) await this.refresh(path);
+  }
+
+  /** An untouched text follows the disk; a changed one keeps its words and learns of the others. */
+  async refresh(path = this.shown.get()): Promise<void> {
+    if (path === null) return;
+    const now = await this.#read(path);
+    const known = this.all.get().get(path);
+    if (known && known.saved?.revision === now?.revision) return this.#change(path, { ...known, theirs: undefined });
+    if (known?.dirty && now) return this.#change(path, { ...known, theirs: now });
+    if (!known?.dirty) this.#change(path, { saved: now, dirty: false });
+  }
+
+  keep(path: string, editor: EditorState, dirty: boolean): void {
+    const known = this.all.get().get(path);
+    if (known) this.#change(path, { ...known, editor, dirty });
+  }
+
+  /** Answers whether it is saved. Should the file have changed meanwhile, both versions stand in the editor then. */
+  async save(path: string, text: string): Promise<boolean> {
+    const known = this.all.get().get(path);
+    if (!known?.saved) return false;
+    const { revision } = known.theirs ?? known.saved;
+    try {
+      const saved = await this.#api.invoke('projectFiles:save', this.#place.projectId, path, text, revision, ...restOf(this.#place));
+      this.#change(path, { ...this.all.get().get(path), saved, dirty: false, theirs: undefined });
+      return true;
+    } catch (error) {
+      const now = await this.#read(path);
+      if (now && now.revision !== revision) this.#change(path, { ...known, dirty: true, theirs: now });
+      else this.#notices.fail(error);
+      return false;
+    }
+  }
+
+  /** Lets go of what is not saved. */
+  async giveUp(path: string): Promise<void> {
+    this.#change(path, undefined);
+    await this.refresh(path);
+  }
+
+  forget(path: string): void {
+    this.#change(path, undefined);
+    if (this.shown.get() === path) this.shown.set(null);
+  }
+
+  #read(path: string): Promise<ProjectTextFile | null> {
+    return this.#api.invoke('projectFiles:read', this.#place.projectId, path, ...restOf(this.#place)).catch(() => null);
+  }
+
+  #change(path: string, file: { [Key in keyof EditedFile]: EditedFile[Key] | undefined } | undefined): void {
+    const next = new Map(this.all.get());
+    if (file) next.set(path, { saved: file.saved ?? null, dirty: file.dirty ?? false, ...(file.editor && { editor: file.editor }), ...(file.theirs && { theirs: file.theirs }) });
+    else next.delete(path);
+    this.all.set(next);
+  }
+}

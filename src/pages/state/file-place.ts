@@ -1,0 +1,20 @@
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
+import { HIDDEN_CONTAINER_PROJECT_IDS, type Thread } from '../../lib/types/thread.ts';
+
+/** A folder that threads work in, as the channels of files name it. */
+export interface FilePlace {
+  projectId: string;
+  scopeBucketId?: string;
+  /** Only for a thread with a folder of its own. */
+  threadId?: string;
+}
+
+/** The arguments that close most calls about files. */
+export const restOf = ({ scopeBucketId, threadId }: FilePlace): [scopeBucketId?: string, threadId?: string] => [scopeBucketId, threadId];
+
+export function placeOfThread({ projectId, scopeBucketId, id }: Thread): FilePlace {
+  if (HIDDEN_CONTAINER_PROJECT_IDS.includes(projectId)) return { projectId, threadId: id };
+  return { projectId, ...(scopeBucketId && scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }) };
+}
+
+export const keyOfPlace = ({ projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID, threadId = '' }: FilePlace): string => [projectId, scopeBucketId, threadId].join(' ');

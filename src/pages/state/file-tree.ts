@@ -1,0 +1,97 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
+import { restOf, type FilePlace } from './file-place.ts';
+import type { Notices } from './notices.ts';
+import { Store } from './store.ts';
+
+export interface TreeRow {
+  entry: ProjectFileEntry;
+  depth: number;
+  /** Of a folder. */
+  isOpen: boolean;
+}
+
+/** The files of a folder that threads work in, read folder by folder as somebody opens them. */
+export class FileTree {
+  /** Null until the top folder has been read. */
+  readonly rows = new Store<readonly TreeRow[] | null>(null);
+  readonly #api: PageApi;
+  readonly #notices: Notices;
+  readonly #place: FilePlace;
+  readonly #folders = new Map<string, readonly ProjectFileEntry[]>();
+  readonly #open = new Set<string>();
+
+  constructor(api: PageApi, notices: Notices, place: FilePlace) {
+    this.#api = api;
+    this.#notices = notices;
+    this.#place = place;
+  }
+
+  /** Names changed in these folders; in any of them when there are too many to name. */
+  refresh(folders: readonly string[] | null = null): void {
+    for (const folder of folders ?? [...this.#folders.keys()]) {
+      if (folder === '' || this.#open.has(folder)) void this.#read(folder);
+      else this.#folders.delete(folder);
+    }
+  }
+
+  async load(): Promise<void> {
+    if (this.#folders.has('')) this.refresh();
+    else await this.#read('');
+  }
+
+  async toggle(path: string, open = !this.#open.has(path)): Promise<void> {
+    if (open) this.#open.add(path);
+    else this.#open.delete(path);
+    if (open && !this.#folders.has(path)) await this.#read(path);
+    else this.#show();
+  }
+
+  /** Opens every folder above a file, so that it stands in the tree. */
+  async reveal(path: string): Promise<void> {
+    const folders = path.split('/').slice(0, -1).map((_, index, all) => all.slice(0, index + 1).join('/'));
+    for (const folder of folders) this.#open.add(folder);
+    await Promise.all(['', ...folders].filter(folder => !this.#folders.has(folder)).map(folder => this.#read(folder)));
+    this.#show();
+  }
+
+  create(kind: ProjectFileEntry['kind'], folder: string, name: string): Promise<ProjectFileEntry | undefined> {
+    return this.#change(folder, () => this.#api.invoke(kind === 'file' ? 'projectFiles:createFile' : 'projectFiles:createDirectory', this.#place.projectId, folder, name, ...restOf(this.#place)));
+  }
+
+  rename(path: string, name: string): Promise<ProjectFileEntry | undefined> {
+    return this.#change(folderAbove(path), () => this.#api.invoke('projectFiles:rename', this.#place.projectId, path, name, ...restOf(this.#place)));
+  }
+
+  async delete(path: string): Promise<boolean> {
+    return await this.#change(folderAbove(path), async () => { await this.#api.invoke('projectFiles:delete', this.#place.projectId, path, ...restOf(this.#place)); return true; }) ?? false;
+  }
+
+  async #change<T>(folder: string, work: () => Promise<T>): Promise<T | undefined> {
+    const done = await this.#notices.attempt(work);
+    await this.#read(folder);
+    return done;
+  }
+
+  async #read(folder: string): Promise<void> {
+    const entries = await this.#api.invoke('projectFiles:list', this.#place.projectId, folder, ...restOf(this.#place)).catch(() => undefined);
+    if (entries) this.#folders.set(folder, entries);
+    else this.#folders.delete(folder);
+    this.#show();
+  }
+
+  #show(): void {
+    const rows: TreeRow[] = [];
+    const add = (folder: string, depth: number) => {
+      for (const entry of this.#folders.get(folder) ?? []) {
+        const isOpen = entry.kind === 'directory' && this.#open.has(entry.path);
+        rows.push({ entry, depth, isOpen });
+        if (isOpen) add(entry.path, depth + 1);
+      }
+    };
+    add('', 0);
+    this.rows.set(rows);
+  }
+}
+
+export const folderAbove = (path: string): string => path.split('/').slice(0, -1).join('/');

@@ -1,0 +1,48 @@
+import type { ProjectFileEntry } from '../../src/lib/types/project-file.ts';
+import { diffOf } from './changes-fixtures.ts';
+import type { Handlers, StandIn } from './stand-in.ts';
+
+const PATHS = [
+  'docs/webhooks.md', 'openapi/webhooks.yaml', 'src/http/client.ts', 'src/webhooks/endpoint-store.ts', 'src/webhooks/retry-policy.ts', 'src/webhooks/sender.ts', 'src/main.ts',
+  'test/webhooks/retry-policy.test.ts', 'test/webhooks/sender.test.ts', 'package.json', 'README.md',
+];
+/** A folder with more files than anybody can look at. */
+const HUGE = 'fixtures';
+const HUGE_COUNT = 200_000;
+
+export function fileAnswers({ world }: StandIn): Handlers {
+  const texts = world.texts;
+  const pathsNow = () => [...new Set([...PATHS, ...Object.keys(texts)])];
+  const textOf = (path: string): string => texts[path] ?? diffOf(path).after ?? '';
+  const read = (path: string) => ({ path, content: textOf(path), size: textOf(path).length, modifiedAt: 0, revision: texts[path] === undefined ? `hash of ${path}` : `text of ${texts[path].length}` });
+  const list = (folder: string): ProjectFileEntry[] => {
+    if (folder === HUGE) return Array.from({ length: HUGE_COUNT }, (_, index) => ({ name: `invoice-${index}.json`, path: `${HUGE}/invoice-${index}.json`, kind: 'file' }));
+    const prefix = folder && `${folder}/`;
+    const names = new Map(pathsNow().filter(path => path.startsWith(prefix)).map(path => {
+      const [name = '', ...rest] = path.slice(prefix.length).split('/');
+      return [name, rest.length ? 'directory' as const : 'file' as const];
+    }));
+    if (!folder) names.set(HUGE, 'directory');
+    return [...names].map(([name, kind]) => ({ name, path: prefix + name, kind })).sort((a, b) => a.kind.localeCompare(b.kind) || a.name.localeCompare(b.name));
+  };
+  return {
+    'projectFiles:list': (_projectId, folder) => list(folder),
+    'projectFiles:search': (_projectId, query) => pathsNow().filter(path => path.includes(query)).map(path => ({ name: path.split('/').at(-1) ?? path, path, kind: 'file' })),
+    'projectFiles:getInfo': (_projectId, path) => {
+      if (path.endsWith('backoff.ts')) throw new Error('No such file');
+      return { name: path, path, absolutePath: path, kind: 'file', size: path.endsWith('client.ts') ? 90 : 100, createdAt: 0, modifiedAt: 0, mode: 0o644 };
+    },
+    'projectFiles:read': (_projectId, path) => read(path),
+    'projectFiles:save': (_projectId, path, content, revision) => {
+      if (read(path).revision !== revision) throw new Error('This file changed on disk. Reload it before saving your draft.');
+      texts[path] = content;
+      return read(path);
+    },
+    'projectFiles:createFile': (_projectId, folder, name) => {
+      const path = folder ? `${folder}/${name}` : name;
+      texts[path] = '';
+      return { name, path, kind: 'file' };
+    },
+    'projectFiles:openInEditor': () => undefined,
+  };
+}
