@@ -1,0 +1,116 @@
+// What a person waits for in the window: a long conversation that opens, a key, a word of a fast answer, and a folder with 200,000 files.
+import type { Page } from 'playwright-core';
+import { PageHost } from '../test/pages/open-pages.ts';
+import { printFigures } from './figures.ts';
+
+const MESSAGES = 10_000;
+const OPENINGS = 10;
+const KEYS = 100;
+const TOKENS_PER_SECOND = 200;
+const STREAM_SECONDS = 5;
+
+const threads = (page: Page) => page.getByRole('navigation', { name: 'Threads' });
+
+/** Every other message is an answer with tools, code and a table, as long conversations have them. */
+function fillThread(page: Page, count: number): Promise<void> {
+  return page.evaluate(([messages]) => {
+    standIn.outlivesReload = false;
+    const [, sample] = standIn.world.messages.retries?.filter(message => message.role === 'assistant') ?? [];
+    standIn.world.messages.fastify = Array.from({ length: messages }, (_, index) => {
+      const id = `long-${index}`;
+      if (index % 2 === 0) return { id, role: 'user' as const, origin: 'user' as const, createdAt: index + 1, parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text: `Question ${index}` }] };
+      return { id, role: 'assistant' as const, createdAt: index + 1, parts: (sample?.parts ?? []).map(part => ({ ...part, id: `${id}-${part.id}`, messageID: id })) };
+    });
+  }, [count] as const);
+}
+
+/** From the click to the painted frame that shows the newest answer. */
+function openThread(page: Page, title: string, shown: string): Promise<number> {
+  return page.evaluate(async ([name, words]) => {
+    const item = [...document.querySelectorAll<HTMLElement>('.threads .item')].find(each => each.textContent?.includes(name));
+    const began = performance.now();
+    item?.click();
+    while (!document.querySelector('main')?.textContent?.includes(words)) await new Promise(resolve => requestAnimationFrame(resolve));
+    await new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)));
+    return performance.now() - began;
+  }, [title, shown] as const);
+}
+
+/** From each key to the frame that shows it. */
+async function typeKeys(page: Page): Promise<number[]> {
+  const composer = page.getByRole('textbox', { name: 'Message' });
+  await composer.focus();
+  await page.evaluate(() => {
+    const took: number[] = [];
+    Object.assign(globalThis, { took });
+    document.querySelector('.composer textarea')?.addEventListener('keydown', event => { requestAnimationFrame(() => setTimeout(() => took.push(performance.now() - event.timeStamp))); });
+  });
+  for (let key = 0; key < KEYS; key += 1) await page.keyboard.press('a', { delay: 10 });
+  return page.evaluate(() => (globalThis as unknown as { took: number[] }).took);
+}
+
+/** Words come as fast as the fastest models write; each frame should be ready in time, and the end should stay in view. */
+function stream(page: Page): Promise<{ frames: number[]; jumps: number }> {
+  return page.evaluate(async ([perSecond, seconds]) => {
+    const sessionId = 'session-retries';
+    const part = (text: string) => standIn.emit('agent:event', { type: 'message.part.updated', sessionId, part: { type: 'text', id: 'stream', messageID: 'streamed', text } });
+    part('');
+    const scroller = document.querySelector('main .scroll');
+    const frames: number[] = [];
+    let [written, jumps, last] = [0, 0, performance.now()];
+    const began = last;
+    while (last - began < seconds * 1_000) {
+      await new Promise(resolve => requestAnimationFrame(resolve));
+      const now = performance.now();
+      frames.push(now - last);
+      last = now;
+      if (scroller && scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight > 2) jumps += 1;
+      for (; written < ((now - began) / 1_000) * perSecond; written += 1) {
+        standIn.emit('agent:event', { type: 'message.part.delta', sessionId, messageId: 'streamed', partId: 'stream', field: 'text', delta: written % 40 === 39 ? 'end.\n\n' : `word${written} ` });
+      }
+    }
+    return { frames, jumps };
+  }, [TOKENS_PER_SECOND, STREAM_SECONDS] as const);
+}
+
+/** From the click on a folder to its files, and the frames while somebody scrolls through them. */
+function openHugeFolder(page: Page): Promise<{ opened: number; frames: number[] }> {
+  return page.evaluate(async () => {
+    const frame = () => new Promise<number>(resolve => requestAnimationFrame(resolve));
+    const folder = [...document.querySelectorAll<HTMLElement>('.file-item')].find(each => each.textContent === 'fixtures');
+    const began = performance.now();
+    folder?.click();
+    while (!document.querySelector('.tree')?.textContent?.includes('invoice-1.json')) await frame();
+    const opened = performance.now() - began;
+    const frames: number[] = [];
+    const tree = document.querySelector('.tree');
+    for (let [step, last] = [0, await frame()]; step < 100; step += 1) {
+      tree?.scrollBy(0, 5_000);
+      const now = await frame();
+      frames.push(now - last);
+      last = now;
+    }
+    return { opened, frames };
+  });
+}
+
+await using host = await PageHost.start();
+const page = await host.open({ scenario: 'busy' });
+await fillThread(page, MESSAGES);
+const openings: number[] = [];
+for (let opening = 0; opening < OPENINGS; opening += 1) {
+  await openThread(page, 'Dark theme for the PDF', 'Say below');
+  openings.push(await openThread(page, 'Upgrade Fastify', `Question ${MESSAGES - 2}`));
+}
+printFigures(`open a thread of ${MESSAGES} messages`, openings);
+printFigures('key to its echo', await typeKeys(page), 'ms', 1);
+await threads(page).getByRole('button', { name: 'Stop sending accepted' }).click();
+await page.getByText('and then', { exact: false }).first().waitFor();
+const { frames, jumps } = await stream(page);
+printFigures(`frames at ${TOKENS_PER_SECOND} words a second`, frames, 'ms', 1);
+console.log('frames in which the end was out of view'.padEnd(44), `       ${jumps}`);
+await page.getByRole('tab', { name: 'Files' }).click();
+await page.getByRole('treeitem', { name: 'fixtures' }).waitFor();
+const folder = await openHugeFolder(page);
+printFigures('open a folder of 200,000 files', [folder.opened]);
+printFigures('frames while scrolling through it', folder.frames, 'ms', 1);
