@@ -17,10 +17,12 @@ import { AcpAgentStore } from '../providers/acp-agent-store.ts';
 import { registerProviderAccountIpc } from '../providers/provider-account-ipc.ts';
 import { ProviderAccountOrchestrator } from '../providers/provider-account-orchestrator.ts';
 import { type DetectionSnapshot, ProviderConnectionService } from '../providers/provider-connection.ts';
-import { readSignInStatus } from '../providers/sign-in-status.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { Logger } from '../system/logger.ts';
 import type { UsageServices } from './usage-services.ts';
+
+/** They tell who is signed in only by listing their models. */
+const SLOW_STATUS: ReadonlySet<string> = new Set(['antigravity']);
 
 /** What the engine needs to know of agents and accounts. */
 export interface HarnessStores {
@@ -52,14 +54,6 @@ export interface HarnessServiceOptions {
 export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngine }: HarnessServiceOptions): ProviderConnectionService {
   const { acpAgents, accountRegistry } = stores;
   const { 'providers-catalog': catalog, 'providers-harness': harnesses, 'providers-accounts': accounts } = chatEngine.units;
-  const connection = new ProviderConnectionService({
-    windows: shell.windows, snapshot, acpAgents, readSignIn: readSignInStatus, onStatusesChanged: () => void catalog.invalidateProviderCatalogs(),
-  });
-  connection.register(ipc);
-  new HarnessInstallService({ detection: connection }).register(ipc);
-  new HarnessUpdateService({ detection: connection, agents: acpAgents, appFolder: shell.app.paths.app }).register(ipc);
-  new HarnessAutoUpdateService(chatEngine.storage).register(ipc);
-
   const signIn = new AcpSignIn(shell.app.version);
   const defaultFolder = () => discoveryWorkingDirectory(chatEngine);
   registerAcpAgentIpc({
@@ -70,15 +64,27 @@ export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngi
       catalog.refreshAcpHarnesses().catch((error: unknown) => Logger.error('The added agents could not be taken up:', error));
     },
   });
+
+  const orchestrator = new ProviderAccountOrchestrator({
+    agents: acpAgents,
+    acpStatus: async (agent, projectPath) => signIn.acpAgentAuthStatus(agent, projectPath ?? await defaultFolder()),
+    broadcast: (event) => {
+      for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'providerAccounts:oauthEvent', event);
+    },
+  });
+
+  const connection = new ProviderConnectionService({
+    windows: shell.windows, snapshot, acpAgents,
+    readSignIn: async (id) => (SLOW_STATUS.has(id) ? undefined : orchestrator.getStatus(id)),
+    onStatusesChanged: () => void catalog.invalidateProviderCatalogs(),
+  });
+  connection.register(ipc);
+  new HarnessInstallService({ detection: connection }).register(ipc);
+  new HarnessUpdateService({ detection: connection, agents: acpAgents, appFolder: shell.app.paths.app }).register(ipc);
+  new HarnessAutoUpdateService(chatEngine.storage).register(ipc);
+
   registerProviderAccountIpc({
-    ipc, registry: accountRegistry,
-    orchestrator: new ProviderAccountOrchestrator({
-      agents: acpAgents,
-      acpStatus: async (agent, projectPath) => signIn.acpAgentAuthStatus(agent, projectPath ?? await defaultFolder()),
-      broadcast: (event) => {
-        for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'providerAccounts:oauthEvent', event);
-      },
-    }),
+    ipc, registry: accountRegistry, orchestrator,
     removeAccount: (accountId) => accounts.removeHarnessAccount(accountId),
     notifyProvidersChanged: () => void catalog.invalidateProviderCatalogs(),
   });
