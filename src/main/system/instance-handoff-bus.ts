@@ -79,21 +79,13 @@ export class InstanceHandoffBus {
   }
 
   /** Never rejects: what goes wrong on the way is a refusal too. */
-  async request(
-    targetPid: number, projectId: string, threadId: string, operation: HandoffOperation = 'release-run', lockToken?: string,
-  ): Promise<HandoffAnswer> {
+  request(targetPid: number, projectId: string, threadId: string, operation: HandoffOperation = 'release-run', lockToken?: string): Promise<HandoffAnswer> {
     const createdAt = Date.now();
     const requestId = `${this.localPid}-${createdAt}-${this.#counter += 1}`;
     const request: HandoffRequest = {
       requestId, requesterPid: this.localPid, targetPid, projectId, threadId, createdAt,
       ...(operation !== 'release-run' && { operation }), ...(lockToken !== undefined && { lockToken }),
     };
-    try {
-      await writeJson(this.#pathOf(requestId + REQUEST_SUFFIX), request);
-    } catch (error) {
-      this.#log.dev('Cross-instance handoff request could not be written:', error);
-      return this.#refusal(requestId, targetPid, 'The transfer request could not be delivered.');
-    }
     return new Promise((resolve) => {
       const timer = setTimeout(() => {
         // Nobody must act on it any more.
@@ -102,7 +94,10 @@ export class InstanceHandoffBus {
       }, this.#timeoutMs).unref();
       this.#pending.set(requestId, { settle: resolve, timer });
       this.#updatePoll();
-      this.#takeAnswer(requestId + ACK_SUFFIX);
+      writeJson(this.#pathOf(requestId + REQUEST_SUFFIX), request).then(() => this.#takeAnswer(requestId + ACK_SUFFIX), (error: unknown) => {
+        this.#log.dev('Cross-instance handoff request could not be written:', error);
+        this.#settle(this.#refusal(requestId, targetPid, 'The transfer request could not be delivered.'));
+      });
     });
   }
 

@@ -97,12 +97,14 @@ export class ThreadTransferService {
   /** Another instance asks for a thread. Never rejects. */
   async handleRequest(request: HandoffRequest): Promise<void> {
     const { bus, locks } = this.#with;
-    const { projectId, threadId, targetPid } = request;
+    const { projectId, threadId, targetPid, operation } = request;
     if (targetPid !== bus.localPid) return;
     let token: string | null = null;
     try {
-      token = await locks.acquire(projectId, threadId, 'release');
-      if (token === null) await bus.respond(request, 'refused', TRANSFER_UNDER_WAY);
+      // All instances are asked for an idle session at once, and must not refuse because of each other.
+      const stopsRun = operation !== 'release-idle-codex-thread';
+      if (stopsRun) token = await locks.acquire(projectId, threadId, 'release');
+      if (stopsRun && token === null) await bus.respond(request, 'refused', TRANSFER_UNDER_WAY);
       else await this.#release(request);
     } catch (error) {
       this.#log.error('Cross-instance thread release failed:', error);
