@@ -17,6 +17,9 @@ import { ThreadTransferLock } from '../system/thread-transfer-lock.ts';
 import type { BootstrapState } from './boot-state.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
+/** A killed process is gone a moment after its sockets. */
+const END_OF_PROCESS_MS = 500;
+
 export interface InstanceServicesOptions {
   root: string;
   state: BootstrapState;
@@ -50,6 +53,7 @@ export function createInstanceServices(
     directory: join(root, 'instances/bus'), log: Logger,
     liveInstancePids: () => instances.liveInstancePids(),
     subscribeToMembership: (listener) => instances.onLiveInstanceSetChanged(listener),
+    onLinkLost: () => setTimeout(() => instances.beat(), END_OF_PROCESS_MS).unref(),
   });
   eventBus.resolveSessionOwner = (sessionId) => chatEngine.sessionRegistry.get(sessionId);
   chatEngine.state.eventBus = eventBus;

@@ -21,6 +21,8 @@ export interface InstanceEventBusOptions {
   /** The live instances, this one included; nothing when nobody can tell. */
   liveInstancePids: () => readonly number[] | undefined | Promise<readonly number[] | undefined>;
   subscribeToMembership: (listener: () => void) => () => void;
+  /** A link has closed, which may be the end of the instance behind it. */
+  onLinkLost?: () => void;
   pid?: number;
   redial?: { baseDelayMs: number; maxDelayMs: number };
 }
@@ -284,6 +286,7 @@ export class InstanceEventBus {
     socket.once('close', () => {
       this.#links.delete(socket);
       if (this.#links.size === 0) this.#highestSeq.clear();
+      if (this.#started) this.#options.onLinkLost?.();
     });
   }
 
