@@ -1,5 +1,5 @@
 import { Paperclip, X } from 'lucide-react';
-import { useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from 'react';
+import { memo, useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from 'react';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Conversation } from '../state/conversation.ts';
@@ -12,7 +12,8 @@ import { TurnPickers } from './turn-pickers.tsx';
 
 const ACTIVITY_MS = 5_000;
 
-export function Composer({ thread, conversation }: { thread: Thread; conversation: Conversation }) {
+/** Not drawn again while an answer streams. */
+export const Composer = memo(function Composer({ thread, conversation }: { thread: Thread; conversation: Conversation }) {
   const workspace = useWorkspace();
   const { api, drafts, notices, catalogs, harnesses } = workspace;
   const draft = useStore(drafts.of(thread));
@@ -92,4 +93,4 @@ export function Composer({ thread, conversation }: { thread: Thread; conversatio
       </div>
     </div></form>
   );
-}
+});

@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import type { PermissionLevel } from '../../lib/permission-level.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { findModel, selectModel } from '../state/catalogs.ts';
@@ -11,7 +12,7 @@ const PERMISSIONS: { value: PermissionLevel; label: string; note: string }[] = [
 ];
 
 /** Who does the next turn, with which model, and how much it may do unasked. */
-export function TurnPickers({ thread }: { thread: Thread }) {
+export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Thread }) {
   const { catalogs, harnesses, threads } = useWorkspace();
   const list = useStore(catalogs.list);
   const reading = useStore(catalogs.reading);
@@ -57,7 +58,7 @@ export function TurnPickers({ thread }: { thread: Thread }) {
       <Pick label="Permissions" choices={PERMISSIONS} value={settings.permissionLevel ?? 'auto_review'} onChange={permissionLevel => change({ ...settings, permissionLevel })} />
     </>
   );
-}
+});
 
 const keyOf = (providerId = '', modelId = ''): string => JSON.stringify([providerId, modelId]);
 

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { Virtualizer } from 'virtua';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -14,6 +14,10 @@ import type { Turn } from './turns.ts';
 
 /** This close to the end counts as reading along. */
 const NEAR_END = 24;
+/** A guess for turns that have not been in view: a low one would draw many of them for nothing. */
+const TURN_HEIGHT = 500;
+/** A scroll this soon after a wheel or a key was meant. */
+const TOUCH_MS = 500;
 /** Older turns are fetched before the reader reaches the first one. */
 const NEAR_START = 800;
 
@@ -33,6 +37,13 @@ export function TurnList({ turns, thread, conversation, changes, cards, hasOlder
   const scroller = useRef<HTMLDivElement>(null);
   const follows = useRef(true);
   const loading = useRef(false);
+  const touchedAt = useRef(0);
+  const held = useRef(false);
+  const touch = () => { touchedAt.current = Date.now(); };
+  const hold = () => {
+    held.current = true;
+    addEventListener('pointerup', () => { held.current = false; touch(); }, { once: true });
+  };
 
   // The end stays in view while the reader is there; whoever scrolled away is left alone.
   useEffect(() => {
@@ -47,6 +58,11 @@ export function TurnList({ turns, thread, conversation, changes, cards, hasOlder
     return () => observer.disconnect();
   }, []);
 
+  // What was just written is in view in the frame that first shows it; the observer above hears of it a frame later.
+  useLayoutEffect(() => {
+    if (follows.current && scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
+  }, [turns]);
+
   const lastAsk = turns.at(-1)?.ask?.message.id;
   useEffect(() => {
     follows.current = true;
@@ -56,7 +72,9 @@ export function TurnList({ turns, thread, conversation, changes, cards, hasOlder
   const onScroll = () => {
     const element = scroller.current;
     if (!element) return;
-    follows.current = element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END;
+    const atEnd = element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END;
+    // Turns that get their true height move the content too; only a hand on it says that the reader goes elsewhere.
+    if (atEnd || held.current || Date.now() - touchedAt.current < TOUCH_MS) follows.current = atEnd;
     if (element.scrollTop > NEAR_START || !hasOlder || loading.current) return;
     loading.current = true;
     void notices.attempt(() => conversation.readOlder()).finally(() => { loading.current = false; });
@@ -70,8 +88,8 @@ export function TurnList({ turns, thread, conversation, changes, cards, hasOlder
   const busy = isThreadBusyStatus(thread.status);
   const last = turns.length - 1;
   return (
-    <div ref={scroller} className="scroll" onScroll={onScroll} role="region" aria-label="Conversation" tabIndex={0}>
-      <Virtualizer scrollRef={scroller} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []}>
+    <div ref={scroller} className="scroll" onScroll={onScroll} onWheel={touch} onKeyDown={touch} onTouchMove={touch} onPointerDown={hold} role="region" aria-label="Conversation" tabIndex={0}>
+      <Virtualizer scrollRef={scroller} itemSize={TURN_HEIGHT} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []}>
         {turns.map((turn, index) => (
           <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} changes={changes} changed={changedBy.get(turn.id)}
             running={busy && index === last} asked={index === last ? asked : undefined} leftAt={index === last ? leftAt : null}>

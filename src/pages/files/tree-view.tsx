@@ -1,8 +1,8 @@
 import { ChevronRight } from 'lucide-react';
-import { useEffect, useRef, useState, type CSSProperties, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, type CSSProperties, type KeyboardEvent, type MouseEvent } from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { folderAbove, type TreeRow } from '../state/file-tree.ts';
+import { folderAbove } from '../state/file-tree.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import type { WorkFolder } from '../state/work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -27,21 +27,21 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
 
   if (!rows) return <div className="dock-state"><WorkingLine>Reading the files</WorkingLine></div>;
   if (!rows.length) return <div className="dock-state"><StateLine mark="todo">This folder is empty.</StateLine></div>;
-  const index = Math.max(0, rows.findIndex(row => row.entry.path === at));
+  const index = Math.max(0, rows.findIndex(row => row.path === at));
   const go = (next: number) => {
     const row = rows[Math.min(Math.max(next, 0), rows.length - 1)];
     if (!row) return;
-    setAt(row.entry.path);
+    setAt(row.path);
     list.current?.scrollToIndex(rows.indexOf(row), { align: 'nearest' });
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    const row = rows[index];
-    if (!row || event.target !== scroller.current || event.altKey || event.ctrlKey || event.metaKey) return;
-    const { entry, isOpen } = row;
+    const entry = rows[index];
+    if (!entry || event.target !== scroller.current || event.altKey || event.ctrlKey || event.metaKey) return;
+    const isOpen = tree.isOpen(entry);
     const steps: Record<string, (() => void) | undefined> = {
       ArrowDown: () => go(index + 1), ArrowUp: () => go(index - 1), Home: () => go(0), End: () => go(rows.length - 1), PageDown: () => go(index + 20), PageUp: () => go(index - 20),
       ArrowRight: () => { if (entry.kind === 'directory' && !isOpen) void tree.toggle(entry.path, true); else go(index + 1); },
-      ArrowLeft: () => { if (isOpen) void tree.toggle(entry.path, false); else go(rows.findIndex(each => each.entry.path === folderAbove(entry.path))); },
+      ArrowLeft: () => { if (isOpen) void tree.toggle(entry.path, false); else go(rows.findIndex(each => each.path === folderAbove(entry.path))); },
       Enter: () => actions.open(entry), F2: () => setNaming({ kind: 'rename', path: entry.path }), Delete: () => actions.remove(entry),
     };
     const step = steps[event.key] ?? (/^[^\s]$/.test(event.key) ? () => go(startingWith(rows, index, event.key)) : undefined);
@@ -49,6 +49,13 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
     event.preventDefault();
     step();
   };
+  // One menu serves every line: it is about the line below the pointer, or else the one the keyboard means.
+  const choose = (event: MouseEvent<HTMLElement>) => {
+    const path = event.target instanceof HTMLElement ? event.target.closest<HTMLElement>('[role=treeitem]')?.title : undefined;
+    if (path) setAt(path);
+  };
+  const chosen = rows[index];
+  const menu = chosen ? actions.entries(chosen) : [];
   const done = (name: string | null) => {
     setNaming(null);
     scroller.current?.focus();
@@ -56,30 +63,29 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   };
 
   return (
-    <div ref={scroller} className="scroll tree" role="tree" aria-label="Files" tabIndex={0} aria-activedescendant={`file-${index}`} onKeyDown={onKeyDown}>
+    <ContextMenu entries={menu}><div ref={scroller} className="scroll tree" role="tree" aria-label="Files" tabIndex={0} aria-activedescendant={`file-${index}`} onKeyDown={onKeyDown} onContextMenu={choose}>
       {naming && naming.kind !== 'rename' && <RenameField title="" onDone={done} />}
       <Virtualizer ref={list} scrollRef={scroller} data={rows}>
-        {(row, place) => (naming?.kind === 'rename' && naming.path === row.entry.path
-          ? <RenameField key={row.entry.path} title={row.entry.name} onDone={done} />
-          : <TreeLine key={row.entry.path} id={`file-${place}`} row={row} folder={folder} chosen={place === index} shown={row.entry.path === shown} entries={() => actions.entries(row.entry)}
-              onClick={() => { setAt(row.entry.path); actions.open(row.entry); }} />)}
+        {(entry, place) => (naming?.kind === 'rename' && naming.path === entry.path
+          ? <RenameField key={entry.path} title={entry.name} onDone={done} />
+          : <TreeLine key={entry.path} id={`file-${place}`} entry={entry} isOpen={tree.isOpen(entry)} folder={folder} chosen={place === index} shown={entry.path === shown}
+              onClick={() => { setAt(entry.path); actions.open(entry); }} />)}
       </Virtualizer>
-    </div>
+    </div></ContextMenu>
   );
 }
 
-function TreeLine({ id, row: { entry, depth, isOpen }, folder, chosen, shown, entries, onClick }: {
-  id: string; row: TreeRow; folder: WorkFolder; chosen: boolean; shown: boolean; entries: () => MenuEntry[]; onClick: () => void;
+function TreeLine({ id, entry, isOpen, folder, chosen, shown, onClick }: {
+  id: string; entry: ProjectFileEntry; isOpen: boolean; folder: WorkFolder; chosen: boolean; shown: boolean; onClick: () => void;
 }) {
   const dirty = useSelected(folder.files.all, all => all.get(entry.path)?.dirty ?? false);
+  const depth = entry.path.split('/').length - 1;
   const style: CSSProperties & Record<`--${string}`, number> = { '--depth': depth };
   return (
-    <ContextMenu entries={entries()}>
-      <div id={id} role="treeitem" className={entry.ignored ? 'item file-item past' : 'item file-item'} style={style} title={entry.path} aria-level={depth + 1} aria-expanded={entry.kind === 'directory' ? isOpen : undefined}
-        aria-selected={shown} data-chosen={chosen || undefined} onClick={onClick}>
-        {entry.kind === 'directory' ? <ChevronRight className="i fold" /> : <span className="i" />}<span className="name">{entry.name}</span>{dirty && <span className="fact">not saved</span>}
-      </div>
-    </ContextMenu>
+    <div id={id} role="treeitem" className={entry.ignored ? 'item file-item past' : 'item file-item'} style={style} title={entry.path} aria-level={depth + 1} aria-expanded={entry.kind === 'directory' ? isOpen : undefined}
+      aria-selected={shown} data-chosen={chosen || undefined} onClick={onClick}>
+      {entry.kind === 'directory' ? <ChevronRight className="i fold" /> : <span className="i" />}<span className="name">{entry.name}</span>{dirty && <span className="fact">not saved</span>}
+    </div>
   );
 }
 
@@ -112,8 +118,8 @@ function useEntryActions({ tree, files }: WorkFolder, ask: (naming: Naming) => v
 }
 
 /** The next line that begins with what somebody typed, from the top again after the last one. */
-function startingWith(rows: readonly TreeRow[], index: number, letter: string): number {
-  const matches = (row: TreeRow) => row.entry.name.toLowerCase().startsWith(letter.toLowerCase());
+function startingWith(rows: readonly ProjectFileEntry[], index: number, letter: string): number {
+  const matches = (entry: ProjectFileEntry) => entry.name.toLowerCase().startsWith(letter.toLowerCase());
   const next = rows.findIndex((row, place) => place > index && matches(row));
   const first = next < 0 ? rows.findIndex(matches) : next;
   return first < 0 ? index : first;

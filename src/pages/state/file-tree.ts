@@ -4,17 +4,10 @@ import { restOf, type FilePlace } from './file-place.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 
-export interface TreeRow {
-  entry: ProjectFileEntry;
-  depth: number;
-  /** Of a folder. */
-  isOpen: boolean;
-}
-
 /** The files of a folder that threads work in, read folder by folder as somebody opens them. */
 export class FileTree {
   /** Null until the top folder has been read. */
-  readonly rows = new Store<readonly TreeRow[] | null>(null);
+  readonly rows = new Store<readonly ProjectFileEntry[] | null>(null);
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #place: FilePlace;
@@ -38,6 +31,10 @@ export class FileTree {
   async load(): Promise<void> {
     if (this.#folders.has('')) this.refresh();
     else await this.#read('');
+  }
+
+  isOpen({ kind, path }: ProjectFileEntry): boolean {
+    return kind === 'directory' && this.#open.has(path);
   }
 
   async toggle(path: string, open = !this.#open.has(path)): Promise<void> {
@@ -80,17 +77,22 @@ export class FileTree {
     this.#show();
   }
 
+  /** Folders can hold hundreds of thousands of files: their lists are joined, not copied line by line. */
   #show(): void {
-    const rows: TreeRow[] = [];
-    const add = (folder: string, depth: number) => {
-      for (const entry of this.#folders.get(folder) ?? []) {
-        const isOpen = entry.kind === 'directory' && this.#open.has(entry.path);
-        rows.push({ entry, depth, isOpen });
-        if (isOpen) add(entry.path, depth + 1);
+    const lists: (readonly ProjectFileEntry[])[] = [];
+    const add = (folder: string) => {
+      const entries = this.#folders.get(folder) ?? [];
+      let from = 0;
+      for (const [index, entry] of entries.entries()) {
+        if (!this.isOpen(entry)) continue;
+        lists.push(entries.slice(from, index + 1));
+        add(entry.path);
+        from = index + 1;
       }
+      lists.push(from ? entries.slice(from) : entries);
     };
-    add('', 0);
-    this.rows.set(rows);
+    add('');
+    this.rows.set(lists.flat());
   }
 }
 
