@@ -14,7 +14,7 @@ const threads = (page: Page) => page.getByRole('navigation', { name: 'Threads' }
 /** Every other message is an answer with tools, code and a table, as long conversations have them. */
 function fillThread(page: Page, count: number): Promise<void> {
   return page.evaluate(([messages]) => {
-    standIn.outlivesReload = false;
+    standIn.isMeasured = true;
     const [, sample] = standIn.world.messages.retries?.filter(message => message.role === 'assistant') ?? [];
     standIn.world.messages.fastify = Array.from({ length: messages }, (_, index) => {
       const id = `long-${index}`;
