@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
@@ -99,7 +99,8 @@ test('a turn whose app was killed goes on in one of the others, once', async () 
   const others = await Promise.all([startExtra(home, 1), startExtra(home, 2)]);
   await using _second = others[0];
   await using _third = others[1];
-  model.script({ text: 'It is nearly', hang: true });
+  const server = join(home.folder, 'server');
+  model.script({ run: `setsid -f sh -c 'echo $$ > ${server}; exec sleep 3600'` }, { text: 'It is nearly', hang: true });
   await say(first.page, 'Finish the report');
   await conversationIn(first.page).getByText('It is nearly').waitFor();
   const before = model.requests.length;
@@ -110,6 +111,8 @@ test('a turn whose app was killed goes on in one of the others, once', async () 
     await conversationIn(page).getByText('done now.').waitFor();
   }
   expect(model.requests.slice(before).filter(({ tools }) => tools.length > 0)).toHaveLength(1);
+  // What the killed one had started is gone.
+  expect(() => process.kill(Number(readFileSync(server, 'utf8')), 0)).toThrow('ESRCH');
   await others[0].screenshot('taken-over');
 });
 

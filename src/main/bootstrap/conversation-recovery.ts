@@ -75,14 +75,10 @@ export class ConversationRecovery {
   }
 
   async #settle(): Promise<void> {
-    const { state, storage, chatEngine, agentProcesses, instances, pipeline } = this.#options;
+    const { state, storage, chatEngine, instances, pipeline } = this.#options;
     const { units } = chatEngine;
     this.connectivity.start();
-    const { killed } = await agentProcesses.reapOrphans().catch((error: unknown) => {
-      Logger.error('Processes of an earlier run could not be ended:', error);
-      return { killed: [] };
-    });
-    if (killed.length > 0) Logger.info('Ended processes that an earlier run had left', { pids: killed });
+    await this.#endOrphans();
     this.retryScheduler.setEnabled((await storage.getConfig()).autoRetryAfterReset);
     await this.retryScheduler.loadPending();
     await this.retryScheduler.refreshStoppedVeto();
@@ -91,11 +87,23 @@ export class ConversationRecovery {
       recovery: this.#recovery,
       instances,
       cleanShutdownStore: state.cleanShutdownStore,
-      readWaits: () => this.retryScheduler.loadPending(),
+      prepareTakeOver: async () => {
+        await this.#endOrphans();
+        await this.retryScheduler.loadPending();
+      },
       resumePendingWork: () => units['runtime-connectivity'].resumePendingWork(),
       resumeRecoveredThreads: (threads: readonly Thread[]) => chatEngine.resumeRecoveredThreads(threads),
     };
     pipeline.add('before', 'take-over of other instances', watchForInstanceTakeOver(work));
     await reconcileLeftWork(work, this.#leftBehind);
+  }
+
+  async #endOrphans(): Promise<void> {
+    try {
+      const { killed } = await this.#options.agentProcesses.reapOrphans();
+      if (killed.length > 0) Logger.info('Ended processes that an earlier run had left', { pids: killed });
+    } catch (error) {
+      Logger.error('Processes of an earlier run could not be ended:', error);
+    }
   }
 }

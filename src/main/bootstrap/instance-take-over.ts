@@ -21,8 +21,8 @@ export interface InterruptedWork {
   resumePendingWork(): Promise<void>;
   resumeRecoveredThreads(threads: readonly Thread[]): Promise<void>;
   cleanShutdownStore: Pick<CleanShutdownStore, 'reload' | 'consume' | 'isDeliberateStop'> | null;
-  /** Learns what threads of others wait for. Never rejects. */
-  readWaits?(): Promise<void>;
+  /** Ends what the others left running, and learns what their threads wait for. Never rejects. */
+  prepareTakeOver?(): Promise<void>;
   /** Absent when there can be no other. */
   instances?: LiveInstances;
   log?: Log;
@@ -49,7 +49,7 @@ export async function reconcileLeftWork(work: InterruptedWork, leftBehind: reado
 /** What instances that are gone left behind, while this one goes on. */
 export async function takeOverWork(work: InterruptedWork & { instances: LiveInstances }): Promise<void> {
   const { instances, cleanShutdownStore, recovery, log = Logger } = work;
-  await work.readWaits?.();
+  await work.prepareTakeOver?.();
   await cleanShutdownStore?.reload();
   const orphaned = recovery.findWorkingThreads().filter(({ ownerPid }) => (
     ownerPid !== null && ownerPid !== process.pid && !instances.isRunOwnerAlive(ownerPid)
