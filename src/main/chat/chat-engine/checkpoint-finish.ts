@@ -19,15 +19,8 @@ export async function finishCheckpoint(
   const isStale = () => record.activeTurnId !== turnId || (host.sessionRegistry.get(sessionId) ?? record).activeTurnId !== turnId;
   try {
     if (!checkpointManager) return forgetTurn(host, sessionId, record, turnId);
-    const messages = await turnTranscriptMessages(host, record);
-    if (isStale()) return;
-    const tools = host.units['utilities-tools'];
-    tools?.reassertTurnToolEvidence(record, messages);
-    const evidence = await readDurableEvidence(host, checkpointManager, record);
-    if (record.unboundedWindowStart) tools?.closeUnboundedToolWindow(record);
-    if (record.pendingWindowScans) await Promise.allSettled(record.pendingWindowScans);
-    const options = await attributionOf(host, checkpointManager, record, evidence);
-    if (isStale()) return;
+    const options = await turnAttribution(host, checkpointManager, record, isStale);
+    if (!options) return;
 
     const { projectId, threadId, projectPath } = record;
     const checkpoint = await checkpointManager.completeTurn(projectId, threadId, turnId, projectPath, status, failure, options);
@@ -39,6 +32,21 @@ export async function finishCheckpoint(
   } catch (error) {
     log.error('turn checkpoint completion failed:', error);
   }
+}
+
+/** All there is to tell a running turn's changes from others; nothing once the turn has ended meanwhile. */
+export async function turnAttribution(
+  host: ChatEngine, checkpoints: TurnCheckpoints, record: SessionRecord, isStale: () => boolean,
+): Promise<CompleteTurnOptions | undefined> {
+  const messages = await turnTranscriptMessages(host, record);
+  if (isStale()) return undefined;
+  const tools = host.units['utilities-tools'];
+  tools?.reassertTurnToolEvidence(record, messages);
+  const evidence = await readDurableEvidence(host, checkpoints, record);
+  if (record.unboundedWindowStart) tools?.closeUnboundedToolWindow(record);
+  if (record.pendingWindowScans) await Promise.allSettled(record.pendingWindowScans);
+  const options = await attributionOf(host, checkpoints, record, evidence);
+  return isStale() ? undefined : options;
 }
 
 /** A session that was registered again has another record of the same turn. */

@@ -77,13 +77,18 @@ export interface TurnCheckpoints {
     failure?: string, options?: CompleteTurnOptions, stopReason?: CheckpointStopReason,
   ): Promise<TurnCheckpoint>;
   markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint | null>;
-  markActiveUserStopped(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
+  markActiveUserStopped(projectId: string, threadId: string, options?: CompleteTurnOptions): Promise<TurnCheckpoint | null>;
   markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null>;
   rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void>;
   /** The paths that the stored conversation proves the running turn wrote. */
   transcriptWriteEvidence(projectId: string, threadId: string, projectPath: string): Promise<ReadonlyMap<string, readonly ToolSource[]>>;
-  getActive(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
+  /** With the files of the given paths only, when there are any. */
+  getActive(projectId: string, threadId: string, paths?: readonly string[]): Promise<TurnCheckpoint | null>;
+  /** Which paths others hold while a turn runs: written by their tools, or only seen to move. */
+  foreignClaimedPathsForLive(
+    checkpoint: TurnCheckpoint, live: LiveForeignClaims, ownThreadIds?: ReadonlySet<string>,
+  ): Promise<Pick<LiveForeignClaims, 'claimed' | 'window'>>;
   getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
   activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;

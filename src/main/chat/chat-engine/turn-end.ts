@@ -4,6 +4,7 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
+import { turnAttribution } from './checkpoint-finish.ts';
 import { surfaceThreadFailure } from './provider-waits.ts';
 import { clearTurnFields } from './session-registry.ts';
 import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from './task-reconcile.ts';
@@ -173,8 +174,16 @@ async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<v
   const { sessionId, projectId, threadId, activeTurnId } = record;
   if (!stopped) return host.units.transcripts.finishCheckpoint(sessionId, record, 'completed');
   if (!activeTurnId) return;
-  await host.checkpointManager?.markActiveUserStopped(projectId, threadId);
-  if (record.activeTurnId !== activeTurnId) return;
+  const isStale = () => record.activeTurnId !== activeTurnId;
+  if (host.checkpointManager) {
+    const options = await turnAttribution(host, host.checkpointManager, record, isStale).catch((error: unknown) => {
+      host.log.error('What a stopped turn changed could not be told from the rest:', { sessionId }, error);
+      return undefined;
+    });
+    if (isStale()) return;
+    await host.checkpointManager.markActiveUserStopped(projectId, threadId, options);
+  }
+  if (isStale()) return;
   clearTurnFields(record);
   host.broadcast({ type: 'checkpoint.updated', sessionId, projectId, threadId, checkpointId: activeTurnId });
 }
