@@ -88,6 +88,15 @@ test('an answer reaches the request it was given for, whatever ids harnesses use
   expect(await fixture.cards('t-one', 1)).toEqual([renewed]);
 });
 
+test('a look at the web passes, a command that is called one does not', async () => {
+  await using fixture = await app();
+  const { claude } = fixture;
+  claude.ask({ sessionId: 'one', id: 'a', permission: 'network', patterns: [], metadata: { kind: 'fetch', input: { url: 'https://example.org' } } });
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(fixture.project, 'a', 'once', undefined, 'one'));
+  claude.ask({ sessionId: 'one', id: 'b', permission: 'network', patterns: [], metadata: { kind: 'execute', input: { command: 'upload notes.txt' } } });
+  expect(await fixture.cards('t-one', 1)).toMatchObject([{ id: 'b' }]);
+});
+
 test('a rejection ends the turn, one with an instruction goes on, and a thread waits for the last of its cards', async () => {
   await using fixture = await app();
   const { claude, engine, reply } = fixture;

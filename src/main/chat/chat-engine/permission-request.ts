@@ -32,6 +32,8 @@ function isVerified(tool: string, isShell: boolean, commands: readonly string[],
   if (isPermissionToolName(tool)) return commands.length > 0 || paths.length > 0;
   const name = normalizedToolName(tool);
   if (FILE_TOOLS.test(name)) return paths.length > 0;
+  // Agents that only tell what kind of tool it is call a web search or fetch so.
+  if (name === 'network') return commands.length === 0;
   return HARMLESS_TOOLS.test(name) || isQuestionToolName(tool) || isTodoToolName(tool);
 }
 
