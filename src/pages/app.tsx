@@ -12,6 +12,7 @@ import { SettingsView } from './settings/settings-view.tsx';
 import type { OpenThread } from './state/open-thread.ts';
 import { useSelected, useStore } from './state/store.ts';
 import { useWorkspace } from './state/workspace.ts';
+import { HandoffDialog } from './terminal/handoff-dialog.tsx';
 import { ThreadList, ThreadsHead } from './threads/thread-list.tsx';
 import { CloseQuestion } from './ui/close-question.tsx';
 import { Confirm } from './ui/dialog.tsx';
@@ -37,6 +38,7 @@ export function App() {
       <NoticeList />
       <CloseQuestion />
       <AgentConfirmation />
+      <HandoffDialog />
       {asked && <Confirm title={asked.title} confirm={asked.confirm} onAnswer={yes => { workspace.asked.set(null); if (yes) asked.run(); }}>{asked.text}</Confirm>}
     </div>
   );

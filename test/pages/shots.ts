@@ -42,6 +42,9 @@ const shots: Shot[] = [
     await page.evaluate(() => { standIn.world.texts['src/webhooks/sender.ts'] = 'import { nothing } from "./else.ts";\n'; });
     await page.keyboard.press('Control+s');
   } },
+  { name: 'terminal', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Terminal' }).click(); } },
+  { name: 'terminal-light', scenario: 'busy', theme: 'light', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Terminal' }).click(); } },
+  { name: 'tasks', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Tasks' }).click(); } },
   { name: 'palette', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.keyboard.press('Control+k'); await page.keyboard.type('re'); } },
   { name: 'settings', scenario: 'busy', steps: page => page.keyboard.press('Control+,') },
   { name: 'settings-light', scenario: 'busy', theme: 'light', steps: page => page.keyboard.press('Control+,') },

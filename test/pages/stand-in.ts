@@ -7,6 +7,7 @@ import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
 import { fileAnswers } from './file-answers.ts';
+import { runningAnswers } from './running-answers.ts';
 import { scopeAnswers } from './scope-answers.ts';
 import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
 
@@ -27,7 +28,7 @@ export class StandIn {
   constructor(world: World, config: AppConfig) {
     this.world = world;
     this.config = config;
-    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this), ...fileAnswers(this) };
+    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this), ...fileAnswers(this), ...runningAnswers(this) };
   }
 
   emit<Name extends EventChannel>(channel: Name, ...payload: AppEvents[Name]): void {

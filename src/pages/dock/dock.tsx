@@ -1,6 +1,7 @@
 import { Maximize2, X } from 'lucide-react';
 import type { KeyboardEvent, ReactNode } from 'react';
 import { ChangesPanel } from '../changes/changes-panel.tsx';
+import { useOpenThread } from '../conversation/use-open-thread.ts';
 import { FilesPanel } from '../files/files-panel.tsx';
 import { useOpenFolder } from '../files/use-open-folder.ts';
 import { keyOfPlace } from '../state/file-place.ts';
@@ -8,11 +9,15 @@ import type { DockTab } from '../state/navigation.ts';
 import type { OpenThread } from '../state/open-thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { TasksPanel } from '../tasks/tasks-panel.tsx';
+import { TerminalPanel } from '../terminal/terminal-panel.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 
 const TABS: { id: DockTab; name: string; fact?: (open: OpenThread) => ReactNode }[] = [
   { id: 'changes', name: 'Changes', fact: open => <ChangedCount open={open} /> },
   { id: 'files', name: 'Files' },
+  { id: 'terminal', name: 'Terminal' },
+  { id: 'tasks', name: 'Tasks' },
 ];
 
 /** What the open thread has to show beside its conversation. */
@@ -35,7 +40,7 @@ export function DockHead({ open, tab }: { open: OpenThread; tab: DockTab }) {
         ))}
       </div>
       <span className="push" />
-      <button type="button" className="icon" aria-label="Wide view" title={tab === 'changes' ? `Wide view  ${keys('wide-changes')}` : 'Wide view'} onClick={() => navigation.openSheet({ kind: tab })}><Maximize2 className="i" /></button>
+      {(tab === 'changes' || tab === 'files') && <button type="button" className="icon" aria-label="Wide view" title={tab === 'changes' ? `Wide view  ${keys('wide-changes')}` : 'Wide view'} onClick={() => navigation.openSheet({ kind: tab })}><Maximize2 className="i" /></button>}
       <button type="button" className="icon" aria-label="Close the dock" title={`Close  ${keys('toggle-dock')}`} onClick={() => navigation.closeDock()}><X className="i" /></button>
     </header>
   );
@@ -43,10 +48,13 @@ export function DockHead({ open, tab }: { open: OpenThread; tab: DockTab }) {
 
 export function Dock({ open, tab }: { open: OpenThread; tab: DockTab }) {
   const folder = useOpenFolder();
+  const thread = useOpenThread();
   return (
     <aside id="dock" className="dock" role="tabpanel" aria-labelledby={`tab-${tab}`}>
       {tab === 'changes' && <ChangesPanel key={open.threadId} changes={open.changes} />}
       {tab === 'files' && folder && <FilesPanel key={keyOfPlace(folder.place)} folder={folder} />}
+      {tab === 'terminal' && thread && <TerminalPanel key={thread.id} thread={thread} />}
+      {tab === 'tasks' && <TasksPanel threadId={open.threadId} />}
     </aside>
   );
 }

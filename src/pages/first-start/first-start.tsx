@@ -5,6 +5,7 @@ import type { ShortcutId } from '../state/shortcuts.ts';
 import { titleOf } from '../state/shortcuts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { HarnessAction } from '../settings/harness-action.tsx';
 import { harnessFacts } from '../settings/harness-facts.ts';
 import { Mark } from '../ui/mark.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
@@ -50,13 +51,11 @@ function FoundAgents() {
 }
 
 function FoundAgent({ row }: { row: HarnessDetectionRow }) {
-  const { harnesses } = useWorkspace();
   const facts = harnessFacts(row);
   return (
     <li>
       <Mark name={facts.mark} label={facts.state} /><b className="cut">{row.name}</b><span className="cut">{facts.version}</span><code className="cut" title={row.resolvedPath}>{facts.path}</code>
-      <span className="cut" title={facts.remark}>{facts.remark}</span>
-      <span>{row.status === 'error' && <button type="button" className="plain" onClick={() => void harnesses.check(row.id)}>Try again</button>}</span>
+      <HarnessAction row={row} isSignedIn={false} />
     </li>
   );
 }

@@ -1,9 +1,11 @@
-import { ArrowLeft, RefreshCw } from 'lucide-react';
+import { ArrowLeft, Plus, RefreshCw } from 'lucide-react';
+import { useState } from 'react';
 import type { SettingsPage } from '../state/navigation.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 import { atTime } from '../ui/times.ts';
+import { AddedAgentDialog } from './added-agent.tsx';
 import { GeneralSettings } from './general-settings.tsx';
 import { HarnessSettings } from './harness-settings.tsx';
 import { KeyboardSettings } from './keyboard-settings.tsx';
@@ -47,10 +49,13 @@ function HarnessesHead() {
   const { harnesses } = useWorkspace();
   const ready = useStore(harnesses.rows)?.filter(row => row.status === 'available').length ?? 0;
   const lookedAt = useStore(harnesses.lookedAt);
+  const [adding, setAdding] = useState(false);
   return (
     <>
       <span className="fact">{ready} ready{lookedAt && `, looked at ${atTime(lookedAt)}`}</span><span className="push" />
       <button type="button" className="quiet" onClick={() => void harnesses.lookAgain()}><RefreshCw className="i" />Look again</button>
+      <button type="button" className="quiet" onClick={() => setAdding(true)}><Plus className="i" />Add an ACP agent</button>
+      {adding && <AddedAgentDialog onClose={() => setAdding(false)} />}
     </>
   );
 }

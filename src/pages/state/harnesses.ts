@@ -1,5 +1,8 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
+import type { HarnessUpdateStatus } from '../../lib/types/harness-install.ts';
+import type { HarnessDetectionRow, TerminalHandoff } from '../../lib/types/harness.ts';
+import { AddedAgents } from './added-agents.ts';
+import { HarnessAccounts, type RunInTerminal } from './harness-accounts.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 
@@ -7,6 +10,9 @@ import { Store } from './store.ts';
 export class Harnesses {
   readonly rows = new Store<readonly HarnessDetectionRow[] | null>(null);
   readonly lookedAt = new Store<number | null>(null);
+  readonly updates = new Store<readonly HarnessUpdateStatus[]>([]);
+  readonly accounts: HarnessAccounts;
+  readonly added: AddedAgents;
   readonly #api: PageApi;
   readonly #notices: Notices;
   #loading: Promise<void> | undefined;
@@ -14,6 +20,8 @@ export class Harnesses {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
+    this.accounts = new HarnessAccounts(api, notices);
+    this.added = new AddedAgents(api, notices);
     api.on('providers:status', rows => this.rows.set(rows));
   }
 
@@ -38,5 +46,55 @@ export class Harnesses {
   async check(id: string): Promise<void> {
     const row = await this.#notices.attempt(() => this.#api.invoke('providers:check', id));
     if (row) this.rows.update(rows => rows?.map(each => (each.id === id ? row : each)) ?? null);
+  }
+
+  /** After an agent was added or removed. */
+  async reload(): Promise<void> {
+    const rows = await this.#notices.attempt(() => this.#api.invoke('providers:getStatus'));
+    if (rows) this.rows.set(rows);
+  }
+
+  /** What only the page about agents shows: accounts, newer releases, and what the person added. */
+  async loadDetails(): Promise<void> {
+    void this.added.load();
+    void this.#lookForUpdates(false);
+    await Promise.all([this.load(), this.accounts.load()]);
+    for (const { id, status, transport } of this.rows.get() ?? []) if (status === 'available' && transport === 'native') void this.accounts.refresh(id);
+  }
+
+  async #lookForUpdates(force: boolean): Promise<void> {
+    // Offline nobody knows, and the page says nothing.
+    const updates = await this.#api.invoke('harnessUpdates:checkAll', force).catch(() => undefined);
+    if (updates) this.updates.set(updates);
+  }
+
+  install(id: string, run: RunInTerminal): Promise<void> {
+    return this.#change(id, () => this.#api.invoke('harnessInstall:handoff', id), run);
+  }
+
+  uninstall(id: string, run: RunInTerminal): Promise<void> {
+    return this.#change(id, () => this.#api.invoke('harnessUninstall:handoff', id), run);
+  }
+
+  async update(id: string, run: RunInTerminal): Promise<void> {
+    await this.#change(id, () => this.#api.invoke('harnessUpdates:handoff', id), run);
+    await this.#notices.attempt(async () => {
+      const status = await this.#api.invoke('harnessUpdates:check', id);
+      this.updates.update(updates => [...updates.filter(each => each.harnessId !== id), status]);
+      // What runs already runs the former release.
+      await this.#api.invoke('agent:restartHarnessRuntime', id);
+    });
+  }
+
+  async signIn(id: string, run: RunInTerminal, accountId?: string): Promise<void> {
+    await this.accounts.signIn(id, run, accountId);
+    await this.check(id);
+  }
+
+  async #change(id: string, prepare: () => Promise<TerminalHandoff>, run: RunInTerminal): Promise<void> {
+    const handoff = await this.#notices.attempt(prepare);
+    if (!handoff) return;
+    await run(handoff);
+    await this.check(id);
   }
 }

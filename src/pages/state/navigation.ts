@@ -1,7 +1,7 @@
 import { Store } from './store.ts';
 
 export type SettingsPage = 'general' | 'harnesses' | 'keyboard';
-export type DockTab = 'changes' | 'files';
+export type DockTab = 'changes' | 'files' | 'terminal' | 'tasks';
 
 /** What takes the place of the conversation until the reader goes back. */
 export type Sheet = { kind: 'settings'; page: SettingsPage } | { kind: 'changes' | 'files' } | { kind: 'scopes'; projectId: string };
@@ -20,7 +20,7 @@ export interface Place {
 
 const THREAD_KEY = 'open-thread';
 const DOCK_KEY = 'dock';
-const TABS: readonly DockTab[] = ['changes', 'files'];
+const TABS: readonly DockTab[] = ['changes', 'files', 'terminal', 'tasks'];
 
 /** Where the reader is. The open thread and the dock outlive the window. */
 export class Navigation {

@@ -15,6 +15,7 @@ import { Projects } from './projects.ts';
 import { Scopes } from './scopes.ts';
 import { Settings } from './settings.ts';
 import { Store } from './store.ts';
+import { Terminals } from './terminals.ts';
 import { isUntouched, Threads } from './threads.ts';
 import { Waiting, waitingThreads } from './waiting.ts';
 import { WorkFolders } from './work-folder.ts';
@@ -44,6 +45,7 @@ export class Workspace {
   readonly waiting: Waiting;
   readonly scopes: Scopes;
   readonly folders: WorkFolders;
+  readonly terminals: Terminals;
   /** The thread on the screen, once the page has heard of it. */
   readonly open = new Store<OpenThread | null>(null);
   readonly api: PageApi;
@@ -60,6 +62,7 @@ export class Workspace {
     this.waiting = new Waiting(api, this.notices, this.threads);
     this.scopes = new Scopes(api, this.notices);
     this.folders = new WorkFolders(api, this.notices);
+    this.terminals = new Terminals(api);
     this.navigation.place.subscribe(() => this.#followOpenThread());
     this.threads.all.subscribe(() => this.#followOpenThread());
     api.on('window:openSettings', () => this.navigation.openSettings());

@@ -1,0 +1,84 @@
+import { Dialog } from '@base-ui/react/dialog';
+import { useState } from 'react';
+import { joinArguments, splitArguments } from '../../lib/argument-list.ts';
+import type { AcpAgentStatus, AcpAuthMethod } from '../../lib/types/acp-agent.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+
+/** Adds an agent, or changes one. */
+export function AddedAgentDialog({ agent, onClose }: { agent?: AcpAgentStatus; onClose: () => void }) {
+  const { harnesses } = useWorkspace();
+  const { knownAgents } = useStore(harnesses.added.settings);
+  const [name, setName] = useState(agent?.name ?? '');
+  const [command, setCommand] = useState(agent?.command ?? '');
+  const [args, setArgs] = useState(joinArguments(agent?.args ?? []));
+  const [updateCommand, setUpdateCommand] = useState(agent?.updateCommand ?? '');
+
+  const startFrom = (chosen: string) => {
+    const known = knownAgents.find(each => each.name === chosen);
+    if (!known) return;
+    setName(known.name);
+    setCommand(known.command);
+    setArgs(joinArguments(known.args));
+    setUpdateCommand(known.updateCommand ?? '');
+  };
+  const submit = async () => {
+    const saved = await harnesses.added.save({
+      ...(agent && { id: agent.id }), name: name.trim(), command: command.trim(), args: splitArguments(args), updateCommand: updateCommand.trim() || null,
+    });
+    if (saved) await harnesses.reload();
+    return saved;
+  };
+
+  return (
+    <FormDialog title={agent ? `Change ${agent.name}` : 'Add an ACP agent'} confirm={agent ? 'Save' : 'Add'} ready={Boolean(name.trim() && command.trim())} onSubmit={submit} onClose={onClose}>
+      {!agent && <p className="why">Any program that speaks the Agent Client Protocol can work in your threads.</p>}
+      {!agent && knownAgents.length > 0 && (
+        <div className="line">Start from<Pick label="Start from" className="pick boxed" value="" onChange={startFrom} choices={knownAgents.map(known => ({ value: known.name, label: known.name }))} /></div>
+      )}
+      <label className="line">Name<input className="field" autoFocus maxLength={80} value={name} onChange={event => setName(event.target.value)} /></label>
+      <label className="line">Command<input className="field code" spellCheck={false} value={command} onChange={event => setCommand(event.target.value)} /></label>
+      <label className="line">Arguments<input className="field code" spellCheck={false} value={args} onChange={event => setArgs(event.target.value)} /></label>
+      <label className="line">Update with<input className="field code" spellCheck={false} value={updateCommand} onChange={event => setUpdateCommand(event.target.value)} /></label>
+    </FormDialog>
+  );
+}
+
+/** The agent tells its ways to sign in, and does it itself. */
+export function AgentSignIn({ agent, onClose }: { agent: AcpAgentStatus; onClose: () => void }) {
+  const { harnesses } = useWorkspace();
+  const [trying, setTrying] = useState<string | null>(null);
+  const answer = useAnswer(agent.id, () => harnesses.added.authStatus(agent.id));
+  const { methods = [], state, detail } = answer?.value ?? {};
+  const signIn = async (method: AcpAuthMethod) => {
+    setTrying(method.id);
+    const done = await harnesses.added.signIn(agent.id, method.id);
+    setTrying(null);
+    if (done) onClose();
+  };
+  return (
+    <Dialog.Root open onOpenChange={open => { if (!open) onClose(); }}>
+      <Dialog.Portal>
+        <Dialog.Backdrop className="backdrop" />
+        <Dialog.Popup className="dialog form-dialog">
+          <Dialog.Title>Sign in to {agent.name}</Dialog.Title>
+          {!answer && <WorkingLine>Asking the agent</WorkingLine>}
+          {answer?.failure && <StateLine mark="fail">{answer.failure}</StateLine>}
+          {state && methods.length === 0 && <p className="why">{state === 'error' ? detail ?? 'The agent did not answer.' : 'This agent needs no sign-in here.'}</p>}
+          {state === 'authenticated' && methods.length > 0 && <p className="why">You are signed in. Sign in again to change the account.</p>}
+          {methods.map(method => (
+            <div key={method.id} className="line">
+              <span><b>{method.name}</b>{method.description && <><br />{method.description}</>}</span>
+              <button type="button" className="plain" aria-label={`Sign in: ${method.name}`} disabled={trying !== null} onClick={() => void signIn(method)}>{trying === method.id ? 'Signing in' : 'Sign in'}</button>
+            </div>
+          ))}
+          <div className="answers"><Dialog.Close className="quiet">Close</Dialog.Close></div>
+        </Dialog.Popup>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

@@ -1,0 +1,23 @@
+import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { harnessFacts } from './harness-facts.ts';
+
+/** The next step with an agent, and why it is due. */
+export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn: boolean }) {
+  const { harnesses, terminals } = useWorkspace();
+  const update = useSelected(harnesses.updates, updates => updates.find(each => each.harnessId === row.id && each.state === 'update_available'));
+  const run = terminals.run.bind(terminals);
+  const { remark } = harnessFacts(row);
+  if (row.status === 'not_found') return <Step fact={remark} label="Install" name={row.name} onClick={() => void harnesses.install(row.id, run)} />;
+  if (row.status === 'error') return <Step fact={remark} label="Try again" name={row.name} onClick={() => void harnesses.check(row.id)} />;
+  if (row.status === 'available' && !isSignedIn && row.signIn?.state === 'unauthenticated') {
+    return <Step fact="Nobody is signed in" label="Sign in" name={row.name} onClick={() => void harnesses.signIn(row.id, run)} />;
+  }
+  if (update) return <Step fact={update.latestVersion ? `${update.latestVersion} is out` : 'A new version is out'} label="Update" name={row.name} onClick={() => void harnesses.update(row.id, run)} />;
+  return <span className="fact cut">{remark}</span>;
+}
+
+function Step({ fact, label, name, onClick }: { fact: string; label: string; name: string; onClick: () => void }) {
+  return <><span className="fact cut" title={fact}>{fact}</span><button type="button" className="plain" aria-label={`${label}: ${name}`} onClick={onClick}>{label}</button></>;
+}

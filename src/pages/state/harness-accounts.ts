@@ -1,0 +1,71 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { HarnessAccount, TerminalHandoff } from '../../lib/types/harness.ts';
+import type { Notices } from './notices.ts';
+import { Store } from './store.ts';
+
+/** Lets the person follow a command; answers its exit code. */
+export type RunInTerminal = (handoff: TerminalHandoff) => Promise<number>;
+
+/** Who is signed in to which agent. */
+export class HarnessAccounts {
+  readonly list = new Store<readonly HarnessAccount[]>([]);
+  readonly #api: PageApi;
+  readonly #notices: Notices;
+
+  constructor(api: PageApi, notices: Notices) {
+    this.#api = api;
+    this.#notices = notices;
+  }
+
+  /** What is written down; the agents themselves are not asked. */
+  async load(): Promise<void> {
+    const all = await this.#notices.attempt(() => this.#api.invoke('providerAccounts:list'));
+    if (all) this.list.set(all);
+  }
+
+  /** Asks the agent who is signed in. */
+  async refresh(harnessId: string, force = false): Promise<void> {
+    const own = await this.#notices.attempt(() => this.#api.invoke('providerAccounts:list', harnessId, force));
+    if (own) this.list.update(list => [...list.filter(account => account.harnessId !== harnessId), ...own]);
+  }
+
+  async signIn(harnessId: string, run: RunInTerminal, accountId?: string): Promise<void> {
+    await this.#notices.attempt(async () => {
+      const handoff = await this.#api.invoke('providerAccounts:beginLogin', harnessId, accountId === undefined ? {} : { accountId });
+      await run(handoff);
+      const isNew = handoff.accountId !== undefined && handoff.accountId !== accountId;
+      if (isNew && handoff.accountId) await this.#keepSignIn(harnessId, handoff.accountId);
+      // What runs already keeps the credential it began with.
+      await this.#api.invoke('agent:restartHarnessRuntime', harnessId);
+    });
+    await this.refresh(harnessId, true);
+  }
+
+  /** The agent may have asked which provider to connect, so only it knows. */
+  async #keepSignIn(harnessId: string, pendingId: string): Promise<void> {
+    const { accounts } = await this.#api.invoke('providerAccounts:getAuthStatus', harnessId, undefined, pendingId);
+    const provider = accounts.find(({ active }) => active !== false)?.providerId;
+    if (provider === undefined) return this.#api.invoke('providerAccounts:discardPending', pendingId);
+    await this.#api.invoke('providerAccounts:finalizePending', pendingId, provider);
+  }
+
+  async signOut({ id, harnessId, providerId, containerKind }: HarnessAccount): Promise<void> {
+    await this.#notices.attempt(async () => {
+      await this.#api.invoke('providerAccounts:logout', harnessId, providerId, id);
+      if (containerKind === 'managed') await this.#api.invoke('providerAccounts:remove', id);
+      await this.#api.invoke('agent:restartHarnessRuntime', harnessId);
+    });
+    await this.refresh(harnessId, true);
+  }
+
+  async makeDefault({ id, harnessId }: HarnessAccount): Promise<void> {
+    await this.#notices.attempt(() => this.#api.invoke('providerAccounts:setDefault', id));
+    await this.refresh(harnessId);
+  }
+
+  async rename({ id, harnessId }: HarnessAccount, label: string): Promise<boolean> {
+    const renamed = await this.#notices.attempt(() => this.#api.invoke('providerAccounts:rename', id, label));
+    if (renamed) await this.refresh(harnessId);
+    return renamed !== undefined;
+  }
+}

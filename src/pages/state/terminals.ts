@@ -1,0 +1,106 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { TerminalHandoff } from '../../lib/types/harness.ts';
+import type { TerminalStart } from '../../lib/types/terminal.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { placeOfThread } from './file-place.ts';
+import { Store } from './store.ts';
+
+/** A terminal somebody opened beside a thread. */
+export interface TerminalTab {
+  id: string;
+  threadId: string;
+  /** Of a command that came to its end. */
+  exitCode?: number;
+}
+
+export interface TerminalSize {
+  cols: number;
+  rows: number;
+}
+
+/** What draws a terminal. It outlives the places it is shown in, and so does its text. */
+export interface TerminalScreen {
+  readonly element: HTMLElement;
+  fit(): void;
+  focus(): void;
+  dispose(): void;
+}
+
+/** A command that the app prepared and the person follows, such as an install or a sign-in. */
+export interface RunningHandoff {
+  id: string;
+  handoff: TerminalHandoff;
+  onEnd: (exitCode: number) => void;
+}
+
+const STORAGE_KEY = 'terminals';
+
+export class Terminals {
+  readonly tabs = new Store<readonly TerminalTab[]>(keptTabs());
+  /** By thread: the tab in front. */
+  readonly shown = new Store<ReadonlyMap<string, string>>(new Map());
+  readonly handoff = new Store<RunningHandoff | null>(null);
+  readonly #api: PageApi;
+  readonly #screens = new Map<string, TerminalScreen>();
+
+  constructor(api: PageApi) {
+    this.#api = api;
+    // After a reload the shells still run, and are shown again under their ids.
+    this.tabs.subscribe(() => sessionStorage.setItem(STORAGE_KEY, JSON.stringify(this.tabs.get())));
+  }
+
+  open(threadId: string): void {
+    const id = `terminal-${crypto.randomUUID()}`;
+    this.tabs.update(tabs => [...tabs, { id, threadId }]);
+    this.show(threadId, id);
+  }
+
+  show(threadId: string, id: string): void {
+    this.shown.update(shown => new Map(shown).set(threadId, id));
+  }
+
+  startShell(id: string, thread: Thread, { cols, rows }: TerminalSize): Promise<TerminalStart> {
+    const { projectId, scopeBucketId } = placeOfThread(thread);
+    return this.#api.invoke('pty:create', id, projectId, thread.id, cols, rows, scopeBucketId);
+  }
+
+  close(id: string): void {
+    this.tabs.update(tabs => tabs.filter(tab => tab.id !== id));
+    this.#screens.get(id)?.dispose();
+    this.#screens.delete(id);
+    void this.#api.invoke('pty:destroy', id).catch(() => undefined);
+  }
+
+  ended(id: string, exitCode: number): void {
+    this.tabs.update(tabs => tabs.map(tab => (tab.id === id ? { ...tab, exitCode } : tab)));
+  }
+
+  /** Answers the exit code; -1 when the person closed the terminal before the command had ended. */
+  run(handoff: TerminalHandoff): Promise<number> {
+    this.endHandoff();
+    return new Promise(resolve => this.handoff.set({ id: `handoff-${crypto.randomUUID()}`, handoff, onEnd: resolve }));
+  }
+
+  startHandoff({ id, handoff: { command, args, environment } }: RunningHandoff, { cols, rows }: TerminalSize): Promise<TerminalStart> {
+    return this.#api.invoke('pty:createCommand', id, command, args, cols, rows, undefined, environment);
+  }
+
+  endHandoff(): void {
+    const running = this.handoff.get();
+    if (!running) return;
+    this.handoff.set(null);
+    this.close(running.id);
+    running.onEnd(-1);
+  }
+
+  screenOf(id: string, make: () => TerminalScreen): TerminalScreen {
+    const known = this.#screens.get(id) ?? make();
+    this.#screens.set(id, known);
+    return known;
+  }
+}
+
+function keptTabs(): TerminalTab[] {
+  const kept: unknown = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '[]');
+  return Array.isArray(kept) ? kept.filter((tab): tab is TerminalTab => typeof tab?.id === 'string' && typeof tab.threadId === 'string' && tab.exitCode === undefined) : [];
+}

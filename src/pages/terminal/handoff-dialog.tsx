@@ -1,0 +1,36 @@
+import { Dialog } from '@base-ui/react/dialog';
+import { lazy, Suspense, useState } from 'react';
+import type { RunningHandoff } from '../state/terminals.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Mark } from '../ui/mark.tsx';
+
+const TerminalView = lazy(() => import('./terminal-view.tsx'));
+
+/** An install or a sign-in that asks its questions in a terminal. */
+export function HandoffDialog() {
+  const running = useStore(useWorkspace().terminals.handoff);
+  return running && <Running key={running.id} running={running} />;
+}
+
+function Running({ running }: { running: RunningHandoff }) {
+  const { terminals } = useWorkspace();
+  const [exitCode, setExitCode] = useState<number | null>(null);
+  const { handoff } = running;
+  const end = (code: number) => { setExitCode(code); running.onEnd(code); };
+  return (
+    <Dialog.Root open onOpenChange={open => { if (!open) terminals.endHandoff(); }} disablePointerDismissal>
+      <Dialog.Portal>
+        <Dialog.Backdrop className="backdrop" />
+        <Dialog.Popup className="dialog terminal-dialog">
+          <Dialog.Title>{handoff.title}</Dialog.Title>
+          <Suspense fallback={null}><TerminalView id={running.id} start={size => terminals.startHandoff(running, size)} onEnd={end} /></Suspense>
+          <div className="answers">
+            {exitCode === null ? <><Mark name="run" /><span>Answer its questions above.</span></> : <><Mark name={exitCode === 0 ? 'done' : 'fail'} /><span>{exitCode === 0 ? 'Done.' : 'It did not work; the reason stands above.'}</span></>}
+            <span className="push" /><Dialog.Close className={exitCode === null ? 'plain' : 'primary'}>{exitCode === null ? 'Stop it' : 'Close'}</Dialog.Close>
+          </div>
+        </Dialog.Popup>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

@@ -1,0 +1,85 @@
+import { FitAddon } from '@xterm/addon-fit';
+import { Terminal, type IBufferLine, type ILink } from '@xterm/xterm';
+import '@xterm/xterm/css/xterm.css';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { TerminalScreen, TerminalSize } from '../state/terminals.ts';
+
+const ADDRESS = /https?:\/\/[^\s"'<>]+[^\s"'<>.,;:!?)\]]/g;
+
+/** A terminal of the main process on the page. */
+export class XtermScreen implements TerminalScreen {
+  readonly element = document.createElement('div');
+  readonly #terminal = new Terminal({ allowProposedApi: false, cursorBlink: false, scrollback: 10_000, minimumContrastRatio: 4.5, ...look() });
+  readonly #fit = new FitAddon();
+  readonly #stops: (() => void)[];
+
+  constructor(api: PageApi, id: string, start: (size: TerminalSize) => Promise<unknown>, onEnd: (exitCode: number) => void) {
+    const terminal = this.#terminal;
+    this.element.className = 'screen';
+    terminal.loadAddon(this.#fit);
+    terminal.open(this.element);
+    terminal.registerLinkProvider({ provideLinks: (line, answer) => answer(linksOf(terminal, line)) });
+    terminal.attachCustomKeyEventHandler(event => !isForWindow(event));
+    const theme = new MutationObserver(() => Object.assign(terminal.options, look()));
+    theme.observe(document.documentElement, { attributes: true });
+    this.#stops = [
+      // The process waits when the page can't follow: each piece is confirmed once it is drawn.
+      api.on(`pty:data:${id}`, text => terminal.write(text, () => api.send('pty:ack', id, text.length))),
+      api.on(`pty:exit:${id}`, exitCode => { terminal.write(`\r\n\x1b[2m${exitCode === 0 ? 'Ended.' : `Ended with code ${exitCode}.`}\x1b[0m\r\n`); onEnd(exitCode); }),
+      () => theme.disconnect(),
+    ];
+    terminal.onData(data => api.send('pty:write', id, data));
+    terminal.onResize(({ cols, rows }) => api.send('pty:resize', id, cols, rows));
+    requestAnimationFrame(() => {
+      this.fit();
+      start({ cols: terminal.cols, rows: terminal.rows }).catch((error: unknown) => terminal.write(error instanceof Error ? error.message : String(error)));
+    });
+  }
+
+  fit(): void {
+    if (this.element.clientWidth) this.#fit.fit();
+  }
+
+  focus(): void {
+    this.#terminal.focus();
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops) stop();
+    this.#terminal.dispose();
+    this.element.remove();
+  }
+}
+
+/** Chords with Ctrl and Shift, and the way out, belong to the window; all others to the program in the terminal. */
+function isForWindow({ ctrlKey, shiftKey, metaKey, key }: KeyboardEvent): boolean {
+  return (ctrlKey && shiftKey && key.toLowerCase() !== 'c') || metaKey || (ctrlKey && ['k', 'j'].includes(key));
+}
+
+function look() {
+  const style = getComputedStyle(document.documentElement);
+  const colour = (name: string): string => style.getPropertyValue(name).trim();
+  const size = Number(colour('--text')) || 1;
+  return {
+    fontFamily: '"JetBrains Mono", ui-monospace, monospace', fontSize: 12.5 * size, lineHeight: 1.25,
+    theme: { background: colour('--ground'), foreground: colour('--ink'), cursor: colour('--ink'), cursorAccent: colour('--ground'), selectionBackground: colour('--line-strong') },
+  };
+}
+
+/** Addresses are found across the lines they were broken into. */
+function linksOf(terminal: Terminal, line: number): ILink[] | undefined {
+  const buffer = terminal.buffer.active;
+  let first = line - 1;
+  while (first > 0 && buffer.getLine(first)?.isWrapped) first -= 1;
+  const lines: IBufferLine[] = [];
+  for (let at = first; at < buffer.length; at += 1) {
+    const next = buffer.getLine(at);
+    if (!next || (at > first && !next.isWrapped)) break;
+    lines.push(next);
+  }
+  const text = lines.map(each => each.translateToString(false, 0, terminal.cols)).join('');
+  const placeOf = (offset: number) => ({ x: (offset % terminal.cols) + 1, y: first + Math.floor(offset / terminal.cols) + 1 });
+  return [...text.matchAll(ADDRESS)].map(({ 0: address, index }) => ({
+    text: address, range: { start: placeOf(index), end: placeOf(index + address.length - 1) }, activate: () => void window.open(address, '_blank', 'noreferrer'),
+  }));
+}

@@ -1,0 +1,28 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
+import type { TerminalSize } from '../state/terminals.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { XtermScreen } from './screen.ts';
+
+interface Props {
+  id: string;
+  start: (size: TerminalSize) => Promise<unknown>;
+  onEnd: (exitCode: number) => void;
+}
+
+/** The place where a terminal is shown; the terminal itself goes on when nobody looks. */
+export default function TerminalView({ id, start, onEnd }: Props) {
+  const { api, terminals } = useWorkspace();
+  const host = useRef<HTMLDivElement>(null);
+  const make = useEffectEvent(() => new XtermScreen(api, id, start, onEnd));
+  useEffect(() => {
+    const place = host.current;
+    if (!place) return;
+    const screen = terminals.screenOf(id, make);
+    place.append(screen.element);
+    screen.focus();
+    const observer = new ResizeObserver(() => screen.fit());
+    observer.observe(place);
+    return () => { observer.disconnect(); screen.element.remove(); };
+  }, [id, terminals]);
+  return <div ref={host} className="terminal-place" />;
+}
