@@ -202,7 +202,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
     moveToTrash, editorService, openInEditor: (editorId, path) => editorService.openInEditor(editorId, path, 'file'),
     recordUserFileSave: (...save) => chatEngine.recordUserFileSave(...save),
     revealInFileManager: (path) => external.showInFolder(path),
-    retainTemporaryAttachment, checkpointManager, threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
+    retainTemporaryAttachment, checkpointManager, activeTurns: chatEngine.units['threads-title'], threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
     threadBranches: new ThreadBranchSettler({
       log: Logger,
       getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),

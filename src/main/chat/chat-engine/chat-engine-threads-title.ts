@@ -1,16 +1,19 @@
 import { estimateTextTokens } from '../../../lib/prompt-budget.ts';
 import { isAssistantSetupThread } from '../../../lib/thread-roles.ts';
+import type { TurnCheckpointSummary } from '../../../lib/types/checkpoint.ts';
 import type { AgentDriver, TitleAttempt } from '../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type {
   HandedOffWork, HandedOffWorker, IdleCodexRelease, ThreadTransferRelease, TransferAdoption, TransferPreflight, TransferTarget,
 } from '../../../lib/types/thread-transfer.ts';
 import type { UsageEvent } from '../../../lib/types/usage.ts';
+import { validateEntityId } from '../../../lib/validation.ts';
 import { shouldRequestModelTitle } from './auto-title.ts';
 import { resolveAuxiliaryRoute } from './auxiliary-route.ts';
 import type { AuxiliaryRoute } from './auxiliary-route.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { publishHandedOffWorkers } from './handed-off-workers.ts';
+import { activeTurnChangeSummary } from './live-changes.ts';
 import { adoptTransferredThread, adoptTransferredWorkflow } from './thread-adoption.ts';
 import { releaseIdleCodexThreadForTransfer, releaseThreadForTransfer, releaseWorkflowForTransfer, resolveTransferTarget } from './thread-release.ts';
 import { NO_COST } from './usage-events.ts';
@@ -106,6 +109,11 @@ export class ChatEngineThreadsTitle extends EngineUnit {
       tokens: { uncachedInput: run.inputTokens, cachedInput: null, cacheWrite: null, output: run.outputTokens, reasoning: null },
       success: run.success, retryCause: run.failure, durationMs: 0,
     });
+  }
+
+  /** What the thread's running turn has changed so far. */
+  async activeTurnChangeSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null> {
+    return activeTurnChangeSummary(this.host, validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID'));
   }
 
   /** Which thread a transfer really moves, and who runs it. */

@@ -13,7 +13,7 @@ import { StorageEngine } from '../../storage/storage-engine.ts';
 import type { Log } from '../../system/logger.ts';
 import { turnStreamPath } from '../turn-stream-log.ts';
 import { ChatEngine } from './chat-engine.ts';
-import type { EngineServices, TurnCheckpoints } from './engine-services.ts';
+import type { EngineServices, LiveForeignClaims, TurnCheckpoints } from './engine-services.ts';
 
 export const TEST_PROJECT = 'project';
 
@@ -127,6 +127,7 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   }
 
   async transcriptWriteEvidence(): ReturnType<TurnCheckpoints['transcriptWriteEvidence']> { return new Map(); }
+  async foreignClaimedPathsForLive(_checkpoint: TurnCheckpoint, live: LiveForeignClaims): Promise<LiveForeignClaims> { return live; }
   async activeTurnOwnerPid(): Promise<number | null> { return null; }
   async activeTurnThreadIds(): Promise<ReadonlySet<string>> { return new Set(); }
   async fingerprint(_projectId: string, projectRoot: string): Promise<ProjectFingerprint> { return { projectRoot, capturedAt: Date.now(), files: new Map() }; }
