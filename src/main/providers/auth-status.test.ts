@@ -20,6 +20,8 @@ test.each([
   [parseClaudeStatus, '{"loggedIn":false,"authMethod":"none"}', 'unauthenticated', []],
   [parseClaudeStatus, 'Usage: claude', 'unknown', []],
   [parseCodexStatus, '\u001B[1mLogged in using ChatGPT\u001B[0m\n', 'authenticated', ['OpenAI ChatGPT']],
+  [parseCodexStatus, 'API key configured - sk-test-***hijkl\nAuthentication is checked when you send a request.', 'authenticated', ['OpenAI API key']],
+  [parseCodexStatus, 'Logged in using an API key - sk-test-***hijkl', 'authenticated', ['OpenAI an API key']],
   [parseCodexStatus, 'Not Logged In', 'unauthenticated', []],
   [parseOpenCodeStatus, '●  Z.AI api\n│\n●  Anthropic oauth \n└  2 credentials', 'authenticated', ['Z.AI api', 'Anthropic oauth']],
   [parseOpenCodeStatus, '└  0 credentials', 'unauthenticated', []],

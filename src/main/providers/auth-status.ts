@@ -32,7 +32,8 @@ export function parseClaudeStatus(output: string, succeeded: boolean): HarnessAu
 export function parseCodexStatus(output: string, succeeded: boolean): HarnessAuthStatus {
   const answer = stripVTControlCharacters(output).trim();
   if (/not logged in|logged out|no authentication/i.test(answer)) return SIGNED_OUT;
-  const way = /logged in(?:\s*using)?\s+(\S.*)/i.exec(answer)?.[1];
+  // Part of the key may stand behind it.
+  const way = /logged in(?:\s*using)?\s+(\S.*?)(?:\s+-\s.*)?$/im.exec(answer)?.[1] ?? /^(API key) configured\b/im.exec(answer)?.[1];
   if (way === undefined) return unrecognised('Codex did not report a recognizable login status.', succeeded);
   return signedIn([{ id: 'openai', providerId: 'openai', label: 'OpenAI', method: way.trim(), active: true }]);
 }

@@ -1,3 +1,4 @@
+import type { HarnessAccount } from '../../lib/types/harness.ts';
 import { LOGIN_MODES, type LoginOptions } from '../../lib/types/provider-account.ts';
 import { assertRecord, rejectUnknownFields, validateBoolean, validateEntityId } from '../../lib/validation.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -17,7 +18,16 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
   const harness = (value: unknown): string => validateEntityId(value, 'Harness ID');
   const account = (value: unknown): string => validateEntityId(value, 'Account ID');
 
-  ipc.handle('providerAccounts:list', (_event, harnessId, refresh) => accounts.list(optional(harnessId, harness), optional(refresh, (value) => validateBoolean(value, 'Refresh'))));
+  ipc.handle('providerAccounts:list', async (_event, harnessId, refresh) => {
+    const id = optional(harnessId, harness);
+    const isAsked = optional(refresh, (value) => validateBoolean(value, 'Refresh'));
+    if (id === undefined || !isAsked) return accounts.list(id);
+    const before = await registry.list(id);
+    const after = await accounts.list(id, true);
+    // The user has signed in or out in a terminal.
+    if (idsOf(before) !== idsOf(after)) notifyProvidersChanged?.();
+    return after;
+  });
   ipc.handle('providerAccounts:finalizePending', async (_event, pendingId, providerId, label) => {
     const finished = await accounts.finalizePending(
       validateEntityId(pendingId, 'Pending account ID'), validateEntityId(providerId, 'Provider ID'),
@@ -71,6 +81,8 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
   });
   return accounts;
 }
+
+const idsOf = (accounts: readonly HarnessAccount[]): string => accounts.map(({ id }) => id).toSorted().join();
 
 export function parseLoginOptions(value: unknown): LoginOptions {
   if (value === undefined) return {};

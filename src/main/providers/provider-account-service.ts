@@ -61,9 +61,7 @@ export class ProviderAccounts {
     const capabilities = this.#orchestrator.capabilities(harnessId);
     if (!capabilities) return { capabilities, state: 'unsupported', accounts: [], detail: `Authentication is not supported for harness: ${harnessId}` };
     if (accountId === undefined) return { capabilities, ...await this.mergedAuthStatus(harnessId, projectPath) };
-    const account = (await this.#registry.list(harnessId)).find(({ id }) => id === accountId);
-    if (!account && accountId !== legacyHarnessAccountId(harnessId)) throw new Error(ACCOUNT_GONE);
-    return { capabilities, ...await this.#orchestrator.getStatus(harnessId, projectPath, account && this.#registry.environment(account)) };
+    return { capabilities, ...await this.#statusOf(await this.resolveCredentialAccount(harnessId, accountId), projectPath) };
   }
 
   /** The harness's own home together with the accounts the app keeps for it. */

@@ -63,6 +63,7 @@ test('a second sign-in gets a place of its own, and each account is signed out a
   expect(await orchestrator.beginLogin('codex', {}, environment, id)).toMatchObject({ accountId: id, environment, mutatesGlobalCredentials: false });
   await expect(accounts.finalizePending(id, 'openai')).rejects.toThrow('The provider did not report a completed sign-in.');
   signIn(environment['CODEX_HOME'] ?? '', 'an API key');
+  expect(await accounts.getAuthStatus('codex', undefined, id)).toMatchObject({ state: 'authenticated', accounts: [{ providerId: 'openai' }] });
   expect(await accounts.finalizePending(id, 'openai', 'Work')).toMatchObject({ label: 'Work', containerKind: 'managed' });
   expect((await accounts.mergedAuthStatus('codex')).accounts.map((entry) => [entry.id, entry.label])).toEqual([['openai', 'OpenAI'], [`openai.${id}`, 'OpenAI']]);
 
