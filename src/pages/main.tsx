@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client';
 import type { PageApi } from '../lib/ipc/page-api.ts';
 import { App } from './app.tsx';
 import { followAlerts } from './state/alerts.ts';
+import { followCloseKey } from './state/close-key.ts';
 import { followOpenedPaths } from './state/opened-paths.ts';
 import { Workspace, WorkspaceProvider } from './state/workspace.ts';
 import './styles/index.css';
@@ -15,6 +16,7 @@ addEventListener('unhandledrejection', event => log(String(event.reason), event.
 
 const workspace = new Workspace(api);
 followAlerts(workspace);
+followCloseKey(workspace);
 followOpenedPaths(workspace);
 void workspace.load();
 

@@ -2,8 +2,7 @@ import { Paperclip, X } from 'lucide-react';
 import { memo, useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from 'react';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import type { Conversation } from '../state/conversation.ts';
-import { EMPTY_DRAFT, isEmpty, type DraftFile } from '../state/drafts.ts';
+import { isEmpty, type DraftFile } from '../state/drafts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useKeys } from '../ui/use-keys.ts';
@@ -13,9 +12,9 @@ import { TurnPickers } from './turn-pickers.tsx';
 const ACTIVITY_MS = 5_000;
 
 /** Not drawn again while an answer streams. */
-export const Composer = memo(function Composer({ thread, conversation }: { thread: Thread; conversation: Conversation }) {
+export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
-  const { api, drafts, notices, catalogs, harnesses } = workspace;
+  const { api, drafts, notices, catalogs, harnesses, outbox } = workspace;
   const draft = useStore(drafts.of(thread));
   const keys = useKeys();
   const offers = useStore(catalogs.list);
@@ -33,6 +32,7 @@ export const Composer = memo(function Composer({ thread, conversation }: { threa
   useEffect(() => { if (!catalogs.list.get().length) void catalogs.load(thread.projectId); }, [catalogs, thread.projectId]);
 
   const write = (text: string) => {
+    outbox.release(thread.id);
     drafts.change(thread, { ...draft, text });
     if (Date.now() - toldAt.current < ACTIVITY_MS) return;
     toldAt.current = Date.now();
@@ -41,7 +41,9 @@ export const Composer = memo(function Composer({ thread, conversation }: { threa
   const addFiles = (files: readonly DraftFile[]) => {
     const now = drafts.of(thread).get();
     const fresh = files.filter(file => file.path && !now.files.some(each => each.path === file.path));
-    if (fresh.length) drafts.change(thread, { ...now, files: [...now.files, ...fresh] });
+    if (!fresh.length) return;
+    outbox.release(thread.id);
+    drafts.change(thread, { ...now, files: [...now.files, ...fresh] });
   };
   const take = (list: Iterable<File>) => void notices.attempt(async () => {
     addFiles(await Promise.all([...list].map(async file => draftFile(await api.registerFileSelection(file, scopeOf(thread)), file.name, file.type, file.size))));
@@ -49,14 +51,10 @@ export const Composer = memo(function Composer({ thread, conversation }: { threa
   const pick = () => void notices.attempt(async () => addFiles((await api.invoke('dialog:pickFiles', scopeOf(thread))).map(path => draftFile(path))));
 
   const send = async () => {
-    const unsent = { ...draft, text: draft.text.trim() };
-    if (isEmpty(unsent) || sending || locked) return;
+    if (sending || locked) return;
     setSending(true);
-    drafts.change(thread, EMPTY_DRAFT);
-    const sent = await notices.attempt(async () => { await conversation.send(unsent, () => workspace.requireModel(thread)); return true; });
+    await outbox.send(thread);
     setSending(false);
-    // What was not taken goes back to where it was written, unless something new stands there.
-    if (!sent && isEmpty(drafts.of(thread).get())) drafts.change(thread, draft);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Composer } from '../composer/composer.tsx';
+import { HeldLine } from '../composer/held-line.tsx';
 import type { OpenThread } from '../state/open-thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -66,7 +67,8 @@ function Open({ thread, open: { conversation, changes } }: { thread: Thread; ope
       {load.state === 'ready' && <Ready mounted={messages.length} />}
       {foreignRun ? <ForeignRunLine thread={thread} run={foreignRun} /> : <>
         <RunningLine thread={thread} conversation={conversation} turn={turns.at(-1)} cards={cards} />
-        <Composer thread={thread} conversation={conversation} />
+        <HeldLine threadId={thread.id} />
+        <Composer thread={thread} />
       </>}
     </>
   );

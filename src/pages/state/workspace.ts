@@ -11,6 +11,7 @@ import { Harnesses } from './harnesses.ts';
 import { Navigation } from './navigation.ts';
 import { Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
+import { Outbox } from './outbox.ts';
 import { Projects } from './projects.ts';
 import { Scopes } from './scopes.ts';
 import { Settings } from './settings.ts';
@@ -46,6 +47,7 @@ export class Workspace {
   readonly scopes: Scopes;
   readonly folders: WorkFolders;
   readonly terminals: Terminals;
+  readonly outbox = new Outbox(this);
   /** The thread on the screen, once the page has heard of it. */
   readonly open = new Store<OpenThread | null>(null);
   readonly api: PageApi;

@@ -1,0 +1,22 @@
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Mark } from '../ui/mark.tsx';
+import { size } from '../ui/sizes.ts';
+
+/** Stands above a message that found no room on its machine. */
+export function HeldLine({ threadId }: { threadId: string }) {
+  const { outbox } = useWorkspace();
+  const gate = useSelected(outbox.held, held => held.get(threadId));
+  if (!gate?.wait) return null;
+  const { memoryAvailableBytes, memoryFloorBytes } = gate.wait;
+  const machine = gate.target.kind === 'device' ? 'This computer' : gate.target.name;
+  return (
+    <div className="strip" role="status"><div className="col">
+      <Mark name="pause" label="Waits" />
+      <span className="now cut">Sent as soon as there is room</span>
+      <span className="fact cut">{machine} has {size(memoryAvailableBytes)} of memory free, an agent needs {size(memoryFloorBytes)}</span>
+      <span className="push" />
+      <button type="button" className="quiet" onClick={() => outbox.release(threadId)}>Don’t wait</button>
+    </div></div>
+  );
+}

@@ -1,0 +1,11 @@
+import type { Workspace } from './workspace.ts';
+
+/** The chord that closes things closes what the reader is in; the window has its own button. */
+export function followCloseKey({ api, navigation }: Workspace): void {
+  api.on('window:closeShortcut', () => {
+    // A question that stands in the way is answered, not closed from behind.
+    if (document.querySelector('.dialog') || navigation.back()) return;
+    if (document.activeElement?.closest('.dock, .head-dock')) navigation.closeDock();
+    else navigation.openThread(null);
+  });
+}
