@@ -5,8 +5,10 @@ import type { ThreadStatus } from '../../../lib/thread-status.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { RunBaseRecorder } from '../../git/run-receipt-service.ts';
 import type { TurnDispatchTimer } from '../turn-dispatch-timer.ts';
 import { deriveTitleFromText } from './auto-title.ts';
 import type { DispatchOrigin } from './chat-engine-messages-write.ts';
@@ -18,6 +20,7 @@ import { artifactInstruction, chatFilesystemBoundaryInstruction, composeTurnSyst
 import { bindSession, resolveAccountId } from './thread-session.ts';
 import type { TurnRuntime } from './thread-session.ts';
 import { isChat } from './turn-access.ts';
+import { inBackground } from './turn-signals.ts';
 
 export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
 const LABEL_LENGTH = 120;
@@ -97,7 +100,7 @@ export async function prepareTurn(
     recapText, availableInputTokens: budget,
   });
   const sentMessage = await withTransportText(host, request, message, sent.driverText);
-  const turnId = await timer.step('checkpoint', () => openCheckpoint(host, request, runtime.projectPath, message));
+  const turnId = await timer.step('checkpoint', () => openCheckpoint(host, request, thread, runtime.projectPath, message));
   return {
     ...runtime, sessionId, turnId, startTitle, message: sentMessage,
     driverText: sent.driverText, systemPrompt, historyRecap: sent.recapText, totalTokens: sent.totalTokens,
@@ -189,7 +192,7 @@ async function describeImages(
 }
 
 /** Last of the preparations: until the session is registered with it, nobody else closes the checkpoint. */
-async function openCheckpoint(host: ChatEngine, request: DispatchRequest, projectPath: string, message: AgentMessage): Promise<string> {
+async function openCheckpoint(host: ChatEngine, request: DispatchRequest, thread: Thread, projectPath: string, message: AgentMessage): Promise<string> {
   const { projectId, threadId } = request;
   const checkpoints = host.checkpointManager;
   if (!checkpoints) return uuidv7();
@@ -197,6 +200,11 @@ async function openCheckpoint(host: ChatEngine, request: DispatchRequest, projec
   const last = message.visibility === 'hidden' ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
   const label = last?.label ?? request.text.trim().slice(0, LABEL_LENGTH);
   const checkpoint = await checkpoints.beginTurn(projectId, threadId, projectPath, label, !isChat(projectId), last?.sourceMessageId ?? message.id);
+  const head = checkpoint.before.git?.head;
+  if (head && !thread.runBase) {
+    const scope = { projectId, scopeBucketId: thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID };
+    inBackground(host, 'The commit that a run started from was not kept', () => new RunBaseRecorder(host.threadManager).record(projectId, threadId, head, scope));
+  }
   return checkpoint.id;
 }
 
