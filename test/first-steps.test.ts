@@ -26,6 +26,7 @@ async function takeFirstSteps(display?: string): Promise<void> {
     await page.getByRole('button', { name: 'More', exact: true }).click();
     await page.getByRole('menuitem', { name: 'Pin', exact: true }).click();
 
+    await project.getByRole('heading', { name: 'ledger-api' }).hover();
     await project.getByRole('button', { name: 'New thread in ledger-api' }).click();
     await expect.poll(() => heading.textContent()).toContain('New Thread');
     await page.getByRole('textbox', { name: 'Message' }).fill('Totals are off by a cent when');
