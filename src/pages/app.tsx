@@ -4,6 +4,7 @@ import { ConversationView } from './conversation/conversation-view.tsx';
 import { Dock, DockHead } from './dock/dock.tsx';
 import { FilesWide } from './files/files-panel.tsx';
 import { useOpenFolder } from './files/use-open-folder.ts';
+import { CloneDialog } from './first-start/clone-dialog.tsx';
 import { FirstStart } from './first-start/first-start.tsx';
 import { Palette } from './palette/palette.tsx';
 import { AgentConfirmation } from './scopes/agent-confirmation.tsx';
@@ -38,6 +39,7 @@ export function App() {
       <NoticeList />
       <CloseQuestion />
       <AgentConfirmation />
+      <CloneDialog />
       <HandoffDialog />
       {asked && <Confirm title={asked.title} confirm={asked.confirm} onAnswer={yes => { workspace.asked.set(null); if (yes) asked.run(); }}>{asked.text}</Confirm>}
     </div>

@@ -1,5 +1,6 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
+import { deriveRepoNameFromUrl } from '../../lib/repo-name.ts';
 import type { GitCloneHandoff } from '../../lib/types/project.ts';
 
 export interface GitCloneInput {
@@ -22,20 +23,12 @@ export function validateGitCloneInput(value: unknown): GitCloneInput {
   return { url: url.trim(), ...(destination !== undefined && { destination: validateDestination(destination) }) };
 }
 
-/** A folder name made from the last part of the address. */
-export function deriveRepoNameFromUrl(url: string): string {
-  const address = url.trim().replace(/\/+$/, '').replace(/[?#].*$/s, '');
-  const last = address.slice(Math.max(address.lastIndexOf('/'), address.lastIndexOf(':')) + 1);
-  return last.replace(/\.git$/, '').replace(/[^A-Za-z0-9._-]/g, '-').replace(/^-+|-+$/g, '').slice(0, 100) || 'repo';
-}
-
 /** The command that clones; the page runs it in a terminal, where git can ask for a password. */
 export async function prepareClone({ url, destination }: GitCloneInput, configRoot: string): Promise<GitCloneHandoff> {
   const repoName = deriveRepoNameFromUrl(url);
   const clones = join(configRoot, MANAGED_CLONES_FOLDER);
   await mkdir(clones, { recursive: true });
-  // A name of dots alone would lead out of the folder.
-  const target = destination ?? join(clones, /^\.+$/.test(repoName) ? 'repo' : repoName);
+  const target = destination ?? join(clones, repoName);
   await assertFreeDestination(target);
   return { command: 'git', args: ['clone', '--', url, target], destination: target, repoName };
 }

@@ -35,6 +35,8 @@ export interface Asked {
 export class Workspace {
   readonly loading = new Store<Loading>({ state: 'loading' });
   readonly asked = new Store<Asked | null>(null);
+  /** Whether the reader is asked for a repository to clone. */
+  readonly asksForClone = new Store(false);
   readonly notices = new Notices();
   readonly navigation: Navigation;
   readonly settings: Settings;

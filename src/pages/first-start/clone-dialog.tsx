@@ -1,0 +1,30 @@
+import { useState } from 'react';
+import { shortPath } from '../settings/harness-facts.ts';
+import { cloneRepository, cloneTarget } from '../state/clone.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+
+/** Asks which repository to clone, wherever the question was raised. */
+export function CloneDialog() {
+  const { asksForClone } = useWorkspace();
+  return useStore(asksForClone) && <Ask onClose={() => asksForClone.set(false)} />;
+}
+
+function Ask({ onClose }: { onClose: () => void }) {
+  const workspace = useWorkspace();
+  const [url, setUrl] = useState('');
+  const [folder, setFolder] = useState<string | null>(null);
+  const pick = async () => {
+    const picked = await workspace.notices.attempt(() => workspace.api.invoke('dialog:pickCloneDestination'));
+    if (picked) setFolder(picked);
+  };
+  return (
+    <FormDialog title="Clone a repository" confirm="Clone" ready={Boolean(url.trim())} onSubmit={() => cloneRepository(workspace, url.trim(), folder)} onClose={onClose}>
+      <label className="line">Address<input className="field" autoFocus spellCheck={false} placeholder="https://… or git@…" value={url} onChange={event => setUrl(event.target.value)} /></label>
+      <div className="line">Folder
+        <span className="chosen"><span className="cut" title={folder ?? undefined}>{folder ? shortPath(url.trim() ? cloneTarget(folder, url) : folder) : 'With the app’s own clones'}</span><button type="button" className="plain" onClick={() => void pick()}>Choose</button></span>
+      </div>
+    </FormDialog>
+  );
+}
