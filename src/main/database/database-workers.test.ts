@@ -19,6 +19,25 @@ const ADD_PROJECT = 'INSERT INTO projects (id, name, created_at, updated_at) VAL
 const addThread = (id: string) => database.run("INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES (?, 'p', 1, 1, 1)", id);
 const projects = () => database.all('SELECT id FROM projects ORDER BY id').map(row => row.id);
 
+/** Reads on every lane until it is stopped; answers what went wrong with that. */
+function keepReading(): { stop(): Promise<unknown[]> } {
+  const failures: unknown[] = [];
+  let stopped = false;
+  const loops = (['interactive', 'background', 'async'] as const).map(async (lane) => {
+    while (!stopped) {
+      const read = await database.queryViaWorker<{ id: string }>('SELECT id FROM projects ORDER BY id', [], 0, { lane });
+      if (!read.ok || read.rows.at(-1)?.id !== 'p') failures.push(read);
+    }
+  });
+  return {
+    async stop() {
+      stopped = true;
+      await Promise.all(loops);
+      return failures;
+    },
+  };
+}
+
 beforeEach(async () => {
   lines.length = 0;
   folder = mkdtempSync(join(tmpdir(), 'reroruv-database-'));
@@ -99,7 +118,9 @@ describe('the database with its workers', () => {
     const path = join(folder, 'root', 'reroruv.db');
     const maintenance = new DatabaseMaintenance(path, logger);
     maintenance.start();
+    const readers = keepReading();
     const backup = await maintenance.backupDatabaseToDefaultDir(42);
+    expect(await readers.stop()).toEqual([]);
     await maintenance.stop();
     expect(backup).toMatchObject({ ok: true, path: join(folder, 'root', 'backups', 'reroruv-42.db') });
     expect(readdirSync(join(folder, 'root', 'backups'))).toEqual(['reroruv-42.db']);
@@ -117,7 +138,9 @@ describe('the database with its workers', () => {
     expect(await database.restoreFromBackup(join(folder, 'missing.db'))).toMatchObject({ ok: false, reason: 'source_invalid' });
     expect(projects()).toEqual(['later', 'p']);
 
+    const others = keepReading();
     expect(await database.restoreFromBackup(source)).toEqual({ ok: true, integrityText: 'ok' });
+    expect(await others.stop()).toEqual([]);
     expect(projects()).toEqual(['p']);
     expect(await database.queryViaWorker('SELECT id FROM projects', [], 5, { lane: 'async' })).toMatchObject({ rows: [{ id: 'p' }] });
     expect(await database.executeViaWorker(ADD_PROJECT, ['again', 'Again'])).toEqual({ ok: true });

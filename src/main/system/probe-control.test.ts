@@ -15,7 +15,8 @@ it('answers requests that lie in its folder, each once, and leaves those for oth
     permissionCards: () => [{ requestId: 'card', permission: 'bash', risk: 'high', reason: 'it writes' }],
     questionCards: () => [{ requestId: 'ask', questions: [{ prompt: 'Which?' }] }],
     allowOnce: async (...args) => void done.push(args), answerQuestion: async (...args) => void done.push(args),
-    moveSessionToNewHost: async () => ({ moved: true }),
+    moveSessionToNewHost: async () => ({ moved: true }), transferToThisInstance: async () => ({ status: 'moved' }),
+    readHosts: () => ({ pids: [7], sessions: [{ sessionId: 's', hostPid: 7 }] }),
   };
   expect([installProbeControl(host, {}), existsSync(join(configRoot, 'probe-control'))]).toEqual([null, false]);
   const control = installProbeControl(host, { RERORUV_PROBE_CONTROL: '1' });
@@ -39,6 +40,10 @@ it('answers requests that lie in its folder, each once, and leaves those for oth
       { kind: 'question', requestId: 'ask', questions: [{ prompt: 'Which?', options: [] }] },
     ]);
     await Promise.all([answer('3'), answer('4')]);
+    for (const action of ['hosts', 'move', 'transfer']) ask(`${action}.json`, { action });
+    expect(await Promise.all(['hosts', 'move', 'transfer'].map(answer))).toMatchObject([
+      { ok: true, result: { pids: [7], sessions: [{ sessionId: 's', hostPid: 7 }] } }, { ok: true, result: { moved: true } }, { ok: true, result: { status: 'moved' } },
+    ]);
     expect(done).toEqual([['p', 't', { modelId: 'm' }, 'Hello'], ['p', 'card'], ['p', 't', 'ask', [['a']]]]);
     ask('other.json', { action: 'cards', targetPid: process.pid + 1 });
     writeFileSync(join(folder, 'junk.json'), '{"id":');
