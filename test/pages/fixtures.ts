@@ -36,7 +36,7 @@ const harness = (id: string, name: string, rest: Partial<HarnessDetectionRow>): 
 const harnesses = [
   harness('pi', 'TDL Pi', { version: '0.61.2', executionTarget: { kind: 'bundled' } }),
   harness('claude-code', 'Claude Code', { version: '2.1.14 (Claude Code)', resolvedPath: '/home/maria/.local/bin/claude' }),
-  harness('codex', 'Codex CLI', { version: 'codex-cli 0.88.0', resolvedPath: '/home/maria/.npm-global/bin/codex' }),
+  harness('codex', 'Codex CLI', { version: 'codex-cli 0.88.0', resolvedPath: '/home/maria/.npm-global/bin/codex', signIn: { state: 'unauthenticated', accounts: [] } }),
   harness('cline', 'Cline', { status: 'error', detail: 'Did not answer in 5 seconds', resolvedPath: '/home/maria/.npm-global/bin/cline' }),
   harness('antigravity', 'Antigravity', { status: 'not_found' }),
 ];

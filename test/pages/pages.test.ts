@@ -26,6 +26,61 @@ describe('first start', () => {
   });
 });
 
+describe('agents', () => {
+  const openHarnesses = async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.keyboard.press('Control+,');
+    await page.getByRole('button', { name: 'Harnesses' }).click();
+    return page;
+  };
+
+  test('are installed, updated and signed in to in a terminal, and looked at again afterwards', async () => {
+    const page = await openHarnesses();
+    for (const [step, title] of [['Install: Antigravity', 'Install Antigravity'], ['Update: Claude Code', 'Update Claude Code'], ['Sign in: Codex CLI', 'Sign in to Codex CLI']] as const) {
+      await page.getByRole('button', { name: step }).click();
+      await page.getByRole('dialog', { name: title }).getByRole('button', { name: 'Stop it' }).click();
+    }
+    await soon(() => callsOf(page, 'providers:check')).toEqual([['antigravity'], ['claude-code'], ['codex']]);
+    expect(await callsOf(page, 'agent:restartHarnessRuntime')).toEqual([['claude-code'], ['codex']]);
+    // A sign-in that was given up leaves no account behind.
+    await page.getByRole('button', { name: 'More for Claude Code' }).click();
+    await page.getByRole('menuitem', { name: 'Sign in to another account' }).click();
+    await page.getByRole('button', { name: 'Stop it' }).click();
+    await soon(() => callsOf(page, 'providerAccounts:discardPending')).toEqual([['pending']]);
+  });
+
+  test('have accounts with names and a way out', async () => {
+    const page = await openHarnesses();
+    await page.getByRole('button', { name: 'More for Private' }).click();
+    await page.getByRole('menuitem', { name: 'Rename' }).click();
+    await page.getByRole('textbox', { name: 'Name' }).fill('Side projects');
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: 'More for Side projects' }).click();
+    await page.getByRole('menuitem', { name: 'Sign out' }).click();
+    await page.getByRole('button', { name: 'Sign out' }).click();
+    await soon(() => page.getByText('Side projects', { exact: true }).count()).toBe(0);
+    expect(await callsOf(page, 'providerAccounts:logout')).toEqual([['claude-code', 'anthropic', 'private']]);
+  });
+
+  test('are added, signed in to by their own ways, and removed', async () => {
+    const page = await openHarnesses();
+    await page.getByRole('button', { name: 'Add an ACP agent' }).click();
+    await page.getByRole('textbox', { name: 'Name' }).fill('reviewer');
+    await page.getByRole('textbox', { name: 'Command' }).fill('node');
+    await page.getByRole('textbox', { name: 'Arguments' }).fill('"my tools/agent.mjs" --acp');
+    await page.keyboard.press('Enter');
+    const more = page.getByRole('button', { name: 'More for reviewer' });
+    await more.click();
+    expect(await callsOf(page, 'acpAgents:save')).toMatchObject([[{ args: ['my tools/agent.mjs', '--acp'] }]]);
+    await page.getByRole('menuitem', { name: 'Sign in' }).click();
+    await page.getByRole('button', { name: 'Sign in: In the browser' }).click();
+    await more.click();
+    await page.getByRole('menuitem', { name: 'Remove' }).click();
+    await page.getByRole('button', { name: 'Remove' }).click();
+    await soon(() => more.count()).toBe(0);
+  });
+});
+
 describe('threads', () => {
   test('are renamed, pinned, archived and brought back by keyboard alone', async () => {
     const page = await host.open({ scenario: 'busy' });

@@ -6,7 +6,9 @@ import type { AppConfig } from '../../src/lib/types/app-config.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
+import { careAnswers } from './care-answers.ts';
 import { fileAnswers } from './file-answers.ts';
+import { harnessAnswers } from './harness-answers.ts';
 import { runningAnswers } from './running-answers.ts';
 import { scopeAnswers } from './scope-answers.ts';
 import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
@@ -28,7 +30,7 @@ export class StandIn {
   constructor(world: World, config: AppConfig) {
     this.world = world;
     this.config = config;
-    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this), ...fileAnswers(this), ...runningAnswers(this) };
+    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this), ...fileAnswers(this), ...careAnswers(this), ...runningAnswers(this), ...harnessAnswers(this) };
   }
 
   emit<Name extends EventChannel>(channel: Name, ...payload: AppEvents[Name]): void {

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useState } from 'react';
 import type { AppConfig, BackgroundMode, ContrastLevel } from '../../lib/types/app-config.ts';
 import { TEXT_SIZES } from '../state/appearance.ts';
 import { useStore } from '../state/store.ts';
@@ -6,6 +6,8 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { Tick } from '../ui/tick.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { Setting } from './setting.tsx';
 
 const THEMES: Choice<string>[] = [{ value: 'system', label: 'Like the system' }, { value: 'light', label: 'Light' }, { value: 'dark', label: 'Dark' }];
 const CONTRASTS: Choice<ContrastLevel>[] = [{ value: 'normal', label: 'Normal' }, { value: 'more', label: 'More' }, { value: 'intense', label: 'Intense' }];
@@ -40,6 +42,7 @@ export function GeneralSettings() {
       <Tick checked={config.keepAwakeWhileWorking} onChange={keepAwakeWhileWorking => change({ keepAwakeWhileWorking })}>Keep this machine awake while agents work</Tick>
 
       <h2>The app</h2>
+      <EditorChoice />
       <Setting name="When its window closes, it"><Segments label="When its window closes, it" choices={BACKGROUND} value={config.backgroundMode} onChange={backgroundMode => change({ backgroundMode })} /></Setting>
       <Tick checked={config.launchAtLogin} onChange={launchAtLogin => change({ launchAtLogin, launchAtLoginPrompted: true })}>Start when you sign in to this machine</Tick>
       <Tick checked={config.shareAnonymousUsage} onChange={shareAnonymousUsage => change({ shareAnonymousUsage })} note="That the app was used, never what for.">Share anonymous usage</Tick>
@@ -47,8 +50,16 @@ export function GeneralSettings() {
   );
 }
 
-function Setting({ name, note, children }: { name: string; note?: string; children: ReactNode }) {
-  return <div className="setting"><div><b>{name}</b>{note && <p className="fact">{note}</p>}</div>{children}</div>;
+/** Whatever opens projects and files outside the app; the first one found unless somebody chose. */
+function EditorChoice() {
+  const { api, notices } = useWorkspace();
+  const [version, setVersion] = useState(0);
+  const answer = useAnswer('editors', () => Promise.all([api.invoke('editors:detect'), api.invoke('editors:getPreferred')]), version);
+  const [editors, preferred] = answer?.value ?? [[], null];
+  const installed = editors.filter(editor => editor.available);
+  if (!installed.length) return null;
+  const choose = (id: string) => void notices.attempt(() => api.invoke('editors:setPreferred', id)).then(() => setVersion(now => now + 1));
+  return <Setting name="Files and projects open in"><Pick label="Files and projects open in" className="pick boxed" value={preferred ?? ''} onChange={choose} choices={installed.map(editor => ({ value: editor.id, label: editor.name }))} /></Setting>;
 }
 
 function minutes(ms: number): string {

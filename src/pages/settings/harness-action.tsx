@@ -15,7 +15,8 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
     return <Step fact="Nobody is signed in" label="Sign in" name={row.name} onClick={() => void harnesses.signIn(row.id, run)} />;
   }
   if (update) return <Step fact={update.latestVersion ? `${update.latestVersion} is out` : 'A new version is out'} label="Update" name={row.name} onClick={() => void harnesses.update(row.id, run)} />;
-  return <span className="fact cut">{remark}</span>;
+  const signedInTo = isSignedIn ? [] : row.signIn?.accounts.filter(({ active }) => active !== false).map(({ label }) => label) ?? [];
+  return <><span className="fact cut">{remark || signedInTo.join(', ')}</span><span /></>;
 }
 
 function Step({ fact, label, name, onClick }: { fact: string; label: string; name: string; onClick: () => void }) {

@@ -1,23 +1,36 @@
 import { ArrowLeft, Plus, RefreshCw } from 'lucide-react';
-import { useState } from 'react';
+import { useState, type ComponentType } from 'react';
 import type { SettingsPage } from '../state/navigation.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 import { atTime } from '../ui/times.ts';
+import { AboutSettings } from './about-settings.tsx';
 import { AddedAgentDialog } from './added-agent.tsx';
+import { AgentSettings } from './agent-settings.tsx';
+import { ArchiveSettings } from './archive-settings.tsx';
 import { GeneralSettings } from './general-settings.tsx';
 import { HarnessSettings } from './harness-settings.tsx';
 import { KeyboardSettings } from './keyboard-settings.tsx';
+import { NotificationSettings } from './notification-settings.tsx';
+import { StorageSettings } from './storage-settings.tsx';
+import { UsageSettings } from './usage-settings.tsx';
 
-const PAGES: { id: SettingsPage; name: string }[] = [
-  { id: 'general', name: 'General' },
-  { id: 'harnesses', name: 'Harnesses' },
-  { id: 'keyboard', name: 'Keyboard' },
+const PAGES: { id: SettingsPage; name: string; about?: string; Body: ComponentType }[] = [
+  { id: 'general', name: 'General', about: 'How the app looks and behaves', Body: GeneralSettings },
+  { id: 'harnesses', name: 'Harnesses', Body: HarnessSettings },
+  { id: 'agents', name: 'Agents', about: 'What agents begin with, and the rules they follow', Body: AgentSettings },
+  { id: 'notifications', name: 'Notifications', about: 'How you hear that an agent is done or needs you', Body: NotificationSettings },
+  { id: 'keyboard', name: 'Keyboard', about: 'Press a button, then the new keys', Body: KeyboardSettings },
+  { id: 'usage', name: 'Usage', about: 'What agents used and what it cost', Body: UsageSettings },
+  { id: 'archive', name: 'Archive', about: 'What you put away, to bring back', Body: ArchiveSettings },
+  { id: 'storage', name: 'Storage', about: 'What takes room on this machine, and when it goes', Body: StorageSettings },
+  { id: 'about', name: 'About', about: 'The version, your data and reports', Body: AboutSettings },
 ];
 
 export function SettingsView({ page }: { page: SettingsPage }) {
   const { navigation } = useWorkspace();
+  const shown = PAGES.find(each => each.id === page);
   return (
     <>
       <header className="bar head-threads">
@@ -33,13 +46,12 @@ export function SettingsView({ page }: { page: SettingsPage }) {
         </div>
       </nav>
       <header className="bar head-talk settings"><div className="col wide">
-        <h1>{PAGES.find(each => each.id === page)?.name}</h1>
+        <h1>{shown?.name}</h1>
+        {shown?.about && <span className="fact">{shown.about}</span>}
         {page === 'harnesses' && <HarnessesHead />}
       </div></header>
       <main className="talk settings"><div className="scroll"><div><div className="col wide">
-        {page === 'general' && <GeneralSettings />}
-        {page === 'harnesses' && <HarnessSettings />}
-        {page === 'keyboard' && <KeyboardSettings />}
+        {shown && <shown.Body />}
       </div></div></div></main>
     </>
   );
