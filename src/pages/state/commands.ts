@@ -22,6 +22,9 @@ export function commandsFor(workspace: Workspace): Command[] {
     { title: 'Open a folder', shortcut: 'open-folder', run: () => void workspace.openFolder() },
     ...(thread ? [
       ...(isThreadBusyStatus(thread.status) ? [{ title: 'Stop the running turn', where: thread.title, shortcut: 'stop-turn' as const, run: () => void workspace.stopTurn(thread) }] : []),
+      ...(thread.sessionId && !isThreadBusyStatus(thread.status) && thread.status !== 'awaiting_approval' ? [{
+        title: 'Summarise this conversation for the agent', where: thread.title, run: () => void workspace.notices.attempt(() => workspace.api.invoke('agent:compactSession', thread.projectId, thread.id)),
+      }] : []),
       { title: thread.pinned ? 'Unpin this thread' : 'Pin this thread', where: thread.title, run: () => void threads.setPinned(thread, !thread.pinned) },
       { title: 'Show the changes of this thread', where: thread.title, shortcut: 'wide-changes' as const, run: () => navigation.openSheet({ kind: 'changes' }) },
       ...(canMarkThreadUnread(thread.status) && thread.read ? [{ title: 'Mark this thread as unread', where: thread.title, run: () => void threads.markUnread(thread) }] : []),

@@ -130,5 +130,5 @@ export function waitingSince(thread: Thread, cards: readonly WaitingCard[]): num
 
 export function markOfCard(card: WaitingCard | undefined): MarkName {
   if (card?.kind === 'permission') return 'command';
-  return card?.request.questions.some(question => question.secretRequest) ? 'secret' : 'question';
+  return card?.request.questions.some(question => question.secretRequest || question.mcpSignIn) ? 'secret' : 'question';
 }
