@@ -6,8 +6,10 @@ import { mapInBatches } from '../../../lib/work-queue.ts';
 import type { CheckpointChangeSummary, CheckpointFile, ToolSource, TurnCheckpointSummary } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { errorCode } from '../../storage/config-files.ts';
+import { transcriptWriteEvidence } from '../../storage/checkpoint/transcript-evidence.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import type { TurnCheckpoints } from './engine-services.ts';
+import { turnTranscriptMessages } from './turn-rereads.ts';
 
 const MAX_LIVE_PATHS = 200;
 const BATCH = 8;
@@ -18,7 +20,7 @@ export async function activeTurnChangeSummary(host: ChatEngine, projectId: strin
   const { checkpointManager: checkpoints, sessionRegistry } = host;
   const record = [...sessionRegistry.values()].find((each) => each.projectId === projectId && each.threadId === threadId && each.activeTurnId !== undefined);
   if (!record || !checkpoints) return null;
-  const sources = await changeSourcesOf(host, checkpoints, record);
+  const sources = await changeSourcesOf(host, record);
   const paths = [...new Set([...record.changedPaths ?? [], ...sources.keys()])].sort().slice(0, MAX_LIVE_PATHS);
   if (paths.length === 0) return null;
   const checkpoint = await checkpoints.getActive(projectId, threadId, paths);
@@ -37,17 +39,14 @@ export async function activeTurnChangeSummary(host: ChatEngine, projectId: strin
   return { id, projectId, threadId, label, status: 'active', changes: changes.sort((a, b) => a.path.localeCompare(b.path)), createdAt };
 }
 
-/** Where nobody follows the tools while they run, the stored conversation tells what they wrote. */
-async function changeSourcesOf(
-  host: ChatEngine, checkpoints: TurnCheckpoints, { projectId, threadId, projectPath, changeSources }: SessionRecord,
-): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
-  const known = changeSources ?? new Map<string, readonly ToolSource[]>();
+/** Where nobody follows the tools while they run, the turn's messages tell what they wrote. */
+async function changeSourcesOf(host: ChatEngine, record: SessionRecord): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
+  const known = record.changeSources ?? new Map<string, readonly ToolSource[]>();
   if (host.units['utilities-tools']) return known;
-  const stored = await checkpoints.transcriptWriteEvidence(projectId, threadId, projectPath).catch((error: unknown) => {
-    host.log.dev('The stored conversation could not tell what the running turn wrote:', { threadId }, error);
-    return new Map<string, readonly ToolSource[]>();
-  });
-  return new Map([...stored, ...known]);
+  const messages = await turnTranscriptMessages(host, record);
+  const prompt = messages.findLastIndex(({ id }) => id === record.activeTurnUserMessageId);
+  const written = transcriptWriteEvidence(record.projectPath, messages.slice(prompt + 1).map(({ parts }) => ({ parts: JSON.stringify(parts) })));
+  return new Map([...written, ...known]);
 }
 
 async function foreignPaths(
