@@ -1,6 +1,6 @@
 import { Store } from './store.ts';
 
-export type SettingsPage = 'general' | 'harnesses' | 'keyboard';
+export type SettingsPage = 'general' | 'harnesses' | 'agents' | 'notifications' | 'keyboard' | 'usage' | 'archive' | 'storage' | 'about';
 export type DockTab = 'changes' | 'files' | 'terminal' | 'tasks';
 
 /** What takes the place of the conversation until the reader goes back. */

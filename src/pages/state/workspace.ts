@@ -169,12 +169,13 @@ export class Workspace {
     await this.notices.attempt(() => this.api.invoke('agent:abort', thread.projectId, thread.id));
   }
 
-  /** A new thread goes on with what was used last, in this project if possible. */
+  /** A new thread goes on with what was used last, in this project if possible, unless the user chose a model for all. */
   #settingsForNew(projectId: string): ThreadSettings | undefined {
+    const { syncFromThreadChanges = true, seniorEngineer } = this.settings.config.get()?.agentDefaults ?? {};
     const used = [...this.threads.all.get().values()]
       .filter(thread => thread.settings?.modelId)
       .sort((a, b) => Number(b.projectId === projectId) - Number(a.projectId === projectId) || b.lastActivity - a.lastActivity)[0]?.settings;
-    const chosen = used ?? this.settings.config.get()?.agentDefaults.seniorEngineer;
+    const chosen = syncFromThreadChanges ? used ?? seniorEngineer : seniorEngineer ?? used;
     if (chosen) {
       const { harnessId, providerId, modelId, thinkingLevel, inferenceMode, contextWindow, accountId } = chosen;
       const settings: { [Key in keyof ThreadSettings]: ThreadSettings[Key] | undefined } = { harnessId, providerId, modelId, thinkingLevel, inferenceMode, contextWindow, accountId };

@@ -1,0 +1,19 @@
+import { APP_NAME } from '../../lib/brand.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Setting } from './setting.tsx';
+
+export function AboutSettings() {
+  const { api, notices } = useWorkspace();
+  const exportReport = () => void notices.attempt(async () => {
+    const path = await api.invoke('diagnostics:export');
+    if (path) notices.add({ kind: 'info', message: `The report is in ${path}.`, action: { label: 'Show it', run: () => void notices.attempt(() => api.invoke('shell:revealExternalPath', path)) } });
+  });
+  return (
+    <div className="sheet-of-settings">
+      <h2>{APP_NAME}</h2>
+      <Setting name="Version"><span>{import.meta.env.VITE_APP_VERSION}</span></Setting>
+      <Setting name="Your data" note="Everything the app keeps lies in one folder on this machine."><button type="button" className="plain" onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}>Show the folder</button></Setting>
+      <Setting name="Report for a question" note="A file that tells how the app runs, to send along when something is wrong. It holds no conversations and no secrets."><button type="button" className="plain" onClick={exportReport}>Export</button></Setting>
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+import type { AgentModelSelection } from '../../lib/types/app-config.ts';
+import type { CatalogModel } from '../../lib/types/provider-catalog.ts';
+import { findModel, selectModel } from '../state/catalogs.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Pick } from '../ui/pick.tsx';
+
+const NOBODY = '';
+
+/** A model of any agent on this machine, or none of them. */
+export function ModelChoice({ label, none, value, onChange, suits = () => true }: {
+  label: string;
+  /** What holds when nothing is chosen. */
+  none: string;
+  value: AgentModelSelection | undefined;
+  onChange: (value: AgentModelSelection | undefined) => void;
+  suits?: (model: CatalogModel) => boolean;
+}) {
+  const { catalogs, harnesses } = useWorkspace();
+  const list = useStore(catalogs.list);
+  const rows = useStore(harnesses.rows);
+  const nameOf = (id: string) => rows?.find(row => row.id === id)?.name ?? id;
+  const offers = list.flatMap(catalog => catalog.models.filter(suits).map(model => ({ key: keyOf(catalog.harnessId, catalog.id, model.id), catalog, model })));
+  const current = value ? keyOf(value.harnessId, value.providerId, value.modelId) : NOBODY;
+  const levels = (value && findModel(list, value)?.thinkingPresets) ?? [];
+
+  const choose = (key: string) => {
+    const offer = offers.find(each => each.key === key);
+    if (!offer) return onChange(undefined);
+    const { catalog, model } = offer;
+    const { thinkingLevel } = selectModel(catalog, model, value ?? {});
+    onChange({ harnessId: catalog.harnessId, providerId: catalog.id, modelId: model.id, ...(thinkingLevel && { thinkingLevel }) });
+  };
+  return (
+    <span className="do">
+      {value && levels.length > 0 && <Pick label={`${label}: thinking`} className="pick boxed" value={value.thinkingLevel ?? ''} choices={levels.map(level => ({ value: level.id, label: level.label }))} onChange={thinkingLevel => onChange({ ...value, thinkingLevel })} />}
+      <Pick label={label} className="pick boxed" value={current} onChange={choose} choices={[
+        { value: NOBODY, label: none },
+        ...offers.map(({ key, catalog, model }) => ({ value: key, label: model.name, note: nameOf(catalog.harnessId) })),
+        ...(value && !offers.some(each => each.key === current) ? [{ value: current, label: value.modelId, note: `${nameOf(value.harnessId)}, not offered now` }] : []),
+      ]} />
+    </span>
+  );
+}
+
+const keyOf = (...ids: string[]): string => JSON.stringify(ids);

@@ -1,0 +1,35 @@
+import { useState } from 'react';
+import type { NotificationTestResult } from '../../lib/types/notification.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Mark } from '../ui/mark.tsx';
+import { Tick } from '../ui/tick.tsx';
+import { Setting } from './setting.tsx';
+
+/** Systems that have a page of their own for the notices of apps. */
+const WITH_SYSTEM_PAGE = ['darwin', 'win32'];
+
+export function NotificationSettings() {
+  const { api, settings, notices } = useWorkspace();
+  const sound = useSelected(settings.config, config => config?.inAppNotificationSound);
+  const [tested, setTested] = useState<NotificationTestResult | null>(null);
+  if (!sound) return null;
+  const change = (patch: Partial<typeof sound>) => void settings.change({ inAppNotificationSound: { ...sound, ...patch } });
+  const test = () => void notices.attempt(async () => setTested(await api.invoke('notification:test')));
+
+  return (
+    <div className="sheet-of-settings">
+      <h2>Sounds</h2>
+      <Tick checked={sound.success} onChange={success => change({ success })}>When an agent is done</Tick>
+      <Tick checked={sound.issue} onChange={issue => change({ issue })}>When an agent needs you or fails</Tick>
+
+      <h2>On the desktop</h2>
+      <Setting name="Notices" note={tested ? <><Mark name={tested.status === 'shown' ? 'done' : 'fail'} /> {tested.message}</> : 'Shown while this window is not in front.'}>
+        <span className="do">
+          {WITH_SYSTEM_PAGE.includes(api.windowInfo.platform) && <button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('notification:openSettings'))}>Settings of the system</button>}
+          <button type="button" className="plain" onClick={test}>Show one</button>
+        </span>
+      </Setting>
+    </div>
+  );
+}

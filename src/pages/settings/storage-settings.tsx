@@ -1,0 +1,57 @@
+import { useState } from 'react';
+import type { StorageAreaUsage } from '../../lib/types/storage-area.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { size } from '../ui/sizes.ts';
+import { useAnswer } from '../ui/use-answer.ts';
+import { CleanupSettings } from './cleanup-settings.tsx';
+import { Setting } from './setting.tsx';
+
+export function StorageSettings() {
+  return <div className="sheet-of-settings"><Areas /><CleanupSettings /></div>;
+}
+
+function Areas() {
+  const { api, notices, asked } = useWorkspace();
+  const [version, setVersion] = useState(0);
+  const [busy, setBusy] = useState<string | null>(null);
+  const answer = useAnswer('storage', () => api.invoke('storageManager:usage', version > 0), version);
+  const again = () => setVersion(version + 1);
+
+  if (!answer) return <WorkingLine>Measuring</WorkingLine>;
+  if (answer.failure !== undefined) return <StateLine mark="fail" action={<button type="button" className="plain" onClick={again}>Try again</button>}>{answer.failure}</StateLine>;
+  const { areas, totalBytes, clearing } = answer.value;
+
+  const free = async (area: StorageAreaUsage) => {
+    setBusy(area.id);
+    await notices.attempt(async () => {
+      const { freedBytes, error } = area.action === 'vacuum' ? await api.invoke('storageManager:vacuum') : { ...await api.invoke('storageManager:clear', area.id), error: undefined };
+      if (error) throw new Error(error);
+      notices.add({ kind: 'info', message: freedBytes ? `${size(freedBytes)} are free again.` : 'There was nothing to free.' });
+    });
+    setBusy(null);
+    setVersion(now => now + 1);
+  };
+  const start = (area: StorageAreaUsage) => {
+    if (area.action !== 'delete') return void free(area);
+    asked.set({ title: `${area.actionLabel}?`, text: `${area.detail} This frees ${size(area.bytes)} and can’t be undone.`, confirm: area.actionLabel ?? 'Delete', run: () => void free(area) });
+  };
+
+  return (
+    <>
+      <h2>{size(totalBytes)} on this machine<span className="push" /><button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}>Show the folder</button></h2>
+      {areas.map(area => {
+        const isBusy = busy === area.id || clearing.includes(area.id);
+        return (
+          <Setting key={area.id} name={area.label} note={area.detail}>
+            <span className="figure">{size(area.bytes)}</span>
+            <span className="do area-do">
+              {/* Stale files are the business of the clean-up below. */}
+              {(area.action === 'delete' || area.action === 'vacuum') && <button type="button" className="plain" disabled={isBusy || area.bytes === 0} onClick={() => start(area)}>{isBusy ? 'At it' : area.actionLabel}</button>}
+            </span>
+          </Setting>
+        );
+      })}
+    </>
+  );
+}
