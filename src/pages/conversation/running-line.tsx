@@ -56,7 +56,7 @@ function Standstill({ thread, status, conversation, turn }: { thread: Thread; st
       <span className="now cut" title={issue?.rawError ?? reason}>{reason}{paused && again && ` Goes on by itself at ${atTime(again)}.`}</span>
       <span className="push" />
       {status?.state === 'error' && <button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('agent:dismissSessionError', thread.projectId, thread.id))}>Dismiss</button>}
-      {issue?.retryable !== false && <button type="button" className="plain" onClick={retry}>{broken ? 'Continue' : 'Try again'}</button>}
+      <button type="button" className="plain" onClick={retry}>{broken ? 'Continue' : 'Try again'}</button>
     </Strip>
   );
 }

@@ -1,0 +1,138 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import { RunningApp, TestHome } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+
+declare const api: PageApi;
+
+let model: ModelServer;
+let home: TestHome;
+let app: RunningApp;
+let page: Page;
+let conversation: Locator;
+let folder: string;
+
+beforeAll(async () => {
+  model = await ModelServer.start();
+  home = new TestHome();
+  folder = home.makeFolder('ledger-api');
+  app = await RunningApp.start(home, {
+    dialogAnswers: [[folder]],
+    environment: { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1' },
+  });
+  ({ page } = app);
+  conversation = page.getByRole('region', { name: 'Conversation' });
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose('Agent', 'Claude Code');
+  await choose('Permissions', 'Full Access');
+});
+
+afterAll(async () => {
+  await app[Symbol.asyncDispose]();
+  home[Symbol.dispose]();
+  await model[Symbol.asyncDispose]();
+});
+
+async function choose(what: string, option: string | RegExp): Promise<void> {
+  await page.getByRole('combobox', { name: what }).click();
+  await page.getByRole('option', { name: option }).first().click();
+}
+
+async function say(text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Message' }).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+const isDone = () => page.getByRole('button', { name: 'Send' }).waitFor();
+/** How often the reader sees a text. */
+const times = async (text: string) => (await conversation.innerText()).split(text).length - 1;
+
+test('words that come while a tool runs wait for it, and reach the same turn', async () => {
+  const go = join(home.folder, 'go');
+  model.script({ text: 'I add up the invoices.', run: `until [ -e ${go} ]; do sleep 0.1; done` }, { text: 'In francs it is 12.' }, { text: 'In francs it is 12.' });
+  await say('Add up the invoices');
+  await conversation.getByText('I add up the invoices.').waitFor();
+  await say('In francs, please');
+  await conversation.getByText('In francs, please').waitFor();
+  await app.screenshot('words-wait-for-a-tool');
+  expect(model.lastRequest.text).not.toContain('In francs, please');
+  writeFileSync(go, '');
+  await conversation.getByText('In francs it is 12.').first().waitFor();
+  await isDone();
+  expect(model.lastRequest.text).toContain('In francs, please');
+  expect([await times('In francs, please'), await times('Add up the invoices')]).toEqual([1, 1]);
+});
+
+test('a stopped turn can be undone without what the user saved during it, and the talk goes on', async () => {
+  const [mine, theirs] = ['mine.txt', 'theirs.txt'].map((name) => join(folder, name)) as [string, string];
+  writeFileSync(mine, 'before\n');
+  writeFileSync(theirs, 'before\n');
+  model.script({ text: 'I change a file.', run: `echo changed > ${theirs}` }, { text: 'And now I', hang: true });
+  await say('Change their file');
+  await conversation.getByText('And now I').waitFor();
+  const thread = await page.evaluate(async () => {
+    const [newest] = await api.invoke('thread:listRecent', { limit: 1 });
+    return newest!;
+  });
+  const names = [thread.projectId, thread.id] as const;
+  await page.evaluate(async ([projectId]) => {
+    const file = await api.invoke('projectFiles:read', projectId, 'mine.txt');
+    await api.invoke('projectFiles:save', projectId, 'mine.txt', 'saved by the user\n', file!.revision);
+  }, names);
+  await page.getByRole('button', { name: 'Stop' }).click();
+  await isDone();
+  await app.screenshot('stopped');
+  const undone = await page.evaluate(async ([projectId, threadId]) => {
+    const [last] = await api.invoke('checkpoint:list', projectId, threadId);
+    await api.invoke('checkpoint:rollback', projectId, threadId, last!.id);
+    return last!;
+  }, names);
+  expect(undone).toMatchObject({ status: 'interrupted', changes: [{ path: 'theirs.txt' }] });
+  expect([readFileSync(theirs, 'utf8'), readFileSync(mine, 'utf8')]).toEqual(['before\n', 'saved by the user\n']);
+
+  model.script({ text: 'We can talk again.' });
+  await say('Are you there?');
+  await conversation.getByText('We can talk again.').waitFor();
+  expect(model.lastRequest.text).toContain('Change their file');
+  await isDone();
+});
+
+test('another model goes on where the first one was, also after the conversation was summarised', async () => {
+  const before = model.lastRequest.body['model'];
+  await choose('Model', /Haiku/);
+  model.script({ text: 'I am the smaller one.' });
+  await say('Who are you now?');
+  await conversation.getByText('I am the smaller one.').waitFor();
+  await isDone();
+  expect(model.lastRequest.body['model']).not.toBe(before);
+  expect(model.lastRequest.text).toContain('We can talk again.');
+
+  model.script({ text: '<summary>They talked about invoices in francs.</summary>' });
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('summarise');
+  await page.keyboard.press('Enter');
+  await conversation.getByText('The conversation so far was summarised for the agent').waitFor();
+  await app.screenshot('summarised');
+  model.script({ text: 'It was about francs.' });
+  await say('What was it about?');
+  await conversation.getByText('It was about francs.').waitFor();
+  expect(model.lastRequest.text).toContain('They talked about invoices in francs.');
+  expect(model.lastRequest.text).not.toContain('I change a file.');
+  await isDone();
+});
+
+test('a turn that met a usage limit waits for its end, or for the user who knows better', async () => {
+  const limit = { status: 429, error: 'Usage limit reached, resets in 2 hours' };
+  model.script(limit, limit, limit);
+  await say('Count the francs');
+  await page.getByText(/Goes on by itself at/).waitFor();
+  await app.screenshot('usage-limit');
+  model.script({ text: 'There are twelve.' });
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await conversation.getByText('There are twelve.').waitFor();
+  expect(model.lastRequest.text).toContain('Count the francs');
+  expect(await times('Count the francs')).toBe(1);
+});
