@@ -6,6 +6,7 @@ import { App } from './app.tsx';
 import { followAlerts } from './state/alerts.ts';
 import { followCloseKey } from './state/close-key.ts';
 import { followOpenedPaths } from './state/opened-paths.ts';
+import { followTerminalKeys } from './state/terminal-keys.ts';
 import { Workspace, WorkspaceProvider } from './state/workspace.ts';
 import './styles/index.css';
 
@@ -17,6 +18,7 @@ addEventListener('unhandledrejection', event => log(String(event.reason), event.
 const workspace = new Workspace(api);
 followAlerts(workspace);
 followCloseKey(workspace);
+followTerminalKeys(workspace);
 followOpenedPaths(workspace);
 void workspace.load();
 

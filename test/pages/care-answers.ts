@@ -70,7 +70,7 @@ export function careAnswers(standIn: StandIn): Handlers {
     'notification:test': () => ({ status: 'shown', message: 'The test notification was shown.' }),
     'diagnostics:export': () => '/home/maria/reroruv-diagnostics.json',
     'shell:revealExternalPath': () => true,
-    'editors:detect': () => [{ id: 'vscode', name: 'VS Code', available: true }, { id: 'zed', name: 'Zed', available: true }, { id: 'vim', name: 'Vim', available: false }],
+    'editors:detect': () => [{ id: 'system', name: 'System default', available: true }, { id: 'vscode', name: 'VS Code', available: true }, { id: 'zed', name: 'Zed', available: true }, { id: 'vim', name: 'Vim', available: false }],
     'editors:getPreferred': () => standIn.config.preferredEditor || null,
     'editors:setPreferred': id => { standIn.config.preferredEditor = id; },
     'dialog:pickCloneDestination': () => '/home/maria/code',

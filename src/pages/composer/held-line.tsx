@@ -9,12 +9,12 @@ export function HeldLine({ threadId }: { threadId: string }) {
   const gate = useSelected(outbox.held, held => held.get(threadId));
   if (!gate?.wait) return null;
   const { memoryAvailableBytes, memoryFloorBytes } = gate.wait;
-  const machine = gate.target.kind === 'device' ? 'This computer' : gate.target.name;
+  const where = gate.target.kind === 'device' ? '' : `${gate.target.name}: `;
   return (
-    <div className="strip" role="status"><div className="col">
+    <div className="strip held" role="status"><div className="col">
       <Mark name="pause" label="Waits" />
       <span className="now cut">Sent as soon as there is room</span>
-      <span className="fact cut">{machine} has {size(memoryAvailableBytes)} of memory free, an agent needs {size(memoryFloorBytes)}</span>
+      <span className="fact cut">{where}{size(memoryAvailableBytes)} of memory free, {size(memoryFloorBytes)} needed</span>
       <span className="push" />
       <button type="button" className="quiet" onClick={() => outbox.release(threadId)}>Don’t wait</button>
     </div></div>

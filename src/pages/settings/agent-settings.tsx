@@ -1,9 +1,7 @@
-import { useEffect } from 'react';
 import { DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../lib/agent-behavior.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS, type AgentDefaults, type AgentModelSelection } from '../../lib/types/app-config.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Pick } from '../ui/pick.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { ModelChoice } from './model-choice.tsx';
@@ -11,19 +9,16 @@ import { Setting } from './setting.tsx';
 import { TextSetting } from './text-setting.tsx';
 
 const STARTS: Choice<'last' | 'fixed'>[] = [{ value: 'last', label: 'The model used last' }, { value: 'fixed', label: 'Always this one' }];
-const QUESTIONS = [1, 2, 3, 4, 5, 6, 8, 10];
 /** The only agent that asks about protected files. */
 const GUARDING_AGENT = 'pi';
 
 export function AgentSettings() {
-  const { settings, catalogs, projects, harnesses } = useWorkspace();
+  const { settings, harnesses } = useWorkspace();
   const config = useStore(settings.config);
   const rows = useStore(harnesses.rows) ?? [];
-  const project = useStore(projects.list)?.[0]?.id;
-  useEffect(() => { if (project && !catalogs.list.get().length) void catalogs.load(project); }, [catalogs, project]);
   if (!config) return null;
 
-  const { agentDefaults, auxiliaryAgents, agentQuestionCap } = config;
+  const { agentDefaults, auxiliaryAgents } = config;
   const setRole = (role: keyof Omit<AgentDefaults, 'syncFromThreadChanges'>, selection: AgentModelSelection | undefined) => {
     const { [role]: _, ...others } = agentDefaults;
     void settings.change({ agentDefaults: selection ? { ...others, [role]: selection } : others });
@@ -43,11 +38,8 @@ export function AgentSettings() {
       <h2>Help for other models</h2>
       <Setting name="Describes pictures" note="For models that can’t see."><ModelChoice label="Describes pictures" none="The first that can see" suits={model => model.attachment !== false} value={agentDefaults.imageDescriptor} onChange={selection => setRole('imageDescriptor', selection)} /></Setting>
       {ready.map(row => (
-        <Setting key={row.id} name={`Names the threads of ${row.name}`} note="And sums up what a search found."><ModelChoice label={`Names the threads of ${row.name}`} none="As it comes" value={auxiliaryAgents[row.id]} onChange={selection => setHelper(row.id, selection)} /></Setting>
+        <Setting key={row.id} name={`Names the threads of ${row.name}`} note="And sums up what a search found."><ModelChoice label={`Names the threads of ${row.name}`} none="The thread’s own" value={auxiliaryAgents[row.id]} onChange={selection => setHelper(row.id, selection)} /></Setting>
       ))}
-      {ready.some(row => row.id === 'codex') && (
-        <Setting name="Questions at once" note="As many as Codex CLI may put on one card."><Pick label="Questions at once" className="pick boxed" value={agentQuestionCap} choices={[...new Set([...QUESTIONS, agentQuestionCap])].sort((a, b) => a - b).map(value => ({ value, label: String(value) }))} onChange={cap => void settings.change({ agentQuestionCap: cap })} /></Setting>
-      )}
 
       {ready.some(row => row.id === GUARDING_AGENT) && (
         <>

@@ -6,7 +6,8 @@ import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
-import { Setting } from './setting.tsx';
+import { useNow } from '../ui/use-now.ts';
+import { SectionHead, Setting } from './setting.tsx';
 
 type Tab = 'threads' | 'projects';
 const TABS: Choice<Tab>[] = [{ value: 'threads', label: 'Threads' }, { value: 'projects', label: 'Projects' }];
@@ -18,26 +19,27 @@ export function ArchiveSettings() {
   const { api, notices } = workspace;
   const [tab, setTab] = useState<Tab>('threads');
   const [pages, setPages] = useState(1);
+  const now = useNow(60_000);
   const [version, setVersion] = useState(0);
   const answer = useAnswer(tab, () => readArchive(api, tab, pages), `${tab} ${pages} ${version}`);
-  useEffect(() => api.on('archive:changed', () => setVersion(now => now + 1)), [api]);
+  useEffect(() => api.on('archive:changed', () => setVersion(last => last + 1)), [api]);
 
   const restore = (item: ArchivedItem) => void notices.attempt(async () => {
     await api.invoke('archive:set', item.kind, item.id, false);
-    setVersion(now => now + 1);
+    setVersion(last => last + 1);
     const { projectId } = item;
     notices.add({ kind: 'info', message: `“${item.name}” is back.`, ...(projectId && { action: { label: 'Open', run: () => void workspace.openFrom(projectId, item.id) } }) });
   });
 
   return (
     <div className="sheet-of-settings">
-      <h2>Put away<span className="push" /><Segments label="What was archived" choices={TABS} value={tab} onChange={next => { setTab(next); setPages(1); }} /></h2>
+      <SectionHead title="Put away"><Segments label="What was archived" choices={TABS} value={tab} onChange={next => { setTab(next); setPages(1); }} /></SectionHead>
       {!answer && <WorkingLine>Looking</WorkingLine>}
       {answer?.failure !== undefined && <StateLine mark="fail" action={<button type="button" className="plain" onClick={() => setVersion(version + 1)}>Try again</button>}>{answer.failure}</StateLine>}
       {answer?.value && !answer.value.items.length && <StateLine mark="todo">{tab === 'threads' ? 'No thread is archived. Press Delete on a thread to put it away.' : 'No project is archived.'}</StateLine>}
       {answer?.value?.items.map(item => (
         <Setting key={item.id} name={item.name} note={item.ownerName}>
-          <span className="fact">{moment(item.archivedAt, Date.now())}</span>
+          <span className="fact">{moment(item.archivedAt, now)}</span>
           <button type="button" className="plain" aria-label={`Bring back ${item.name}`} onClick={() => restore(item)}>Bring back</button>
         </Setting>
       ))}

@@ -12,11 +12,14 @@ import { Setting } from './setting.tsx';
 const THEMES: Choice<string>[] = [{ value: 'system', label: 'Like the system' }, { value: 'light', label: 'Light' }, { value: 'dark', label: 'Dark' }];
 const CONTRASTS: Choice<ContrastLevel>[] = [{ value: 'normal', label: 'Normal' }, { value: 'more', label: 'More' }, { value: 'intense', label: 'Intense' }];
 const BACKGROUND: Choice<BackgroundMode>[] = [{ value: 'off', label: 'Quits' }, { value: 'scheduled', label: 'Stays for planned work' }, { value: 'always', label: 'Stays' }];
+const QUESTIONS = [1, 2, 3, 4, 5, 6, 8, 10];
+const SYSTEM_EDITOR = 'system';
 const MINUTE = 60_000;
 const WAITS = [1, 5, 15, 30, 60, 240];
 
 export function GeneralSettings() {
-  const { settings } = useWorkspace();
+  const { settings, harnesses } = useWorkspace();
+  const hasCodex = useStore(harnesses.rows)?.some(row => row.id === 'codex' && row.status === 'available');
   const config = useStore(settings.config);
   if (!config) return null;
   const change = (patch: Partial<AppConfig>) => void settings.change(patch);
@@ -37,6 +40,11 @@ export function GeneralSettings() {
       <Setting name="A question waits" note="Then it is answered with a no, and the agent goes on another way. The time starts when you leave.">
         <Pick label="A question waits" className="pick boxed" choices={waits.map(ms => ({ value: ms, label: minutes(ms) }))} value={config.questionTimeoutMs} onChange={questionTimeoutMs => change({ questionTimeoutMs })} />
       </Setting>
+      {hasCodex && (
+        <Setting name="Questions at once" note="As many as Codex CLI may put on one card.">
+          <Pick label="Questions at once" className="pick boxed" choices={[...new Set([...QUESTIONS, config.agentQuestionCap])].sort((a, b) => a - b).map(value => ({ value, label: String(value) }))} value={config.agentQuestionCap} onChange={agentQuestionCap => change({ agentQuestionCap })} />
+        </Setting>
+      )}
       <Tick checked={config.resumeWorkOnRestart} onChange={resumeWorkOnRestart => change({ resumeWorkOnRestart })} note="Threads that were at work when the app ended start again with it.">Go on after a restart</Tick>
       <Tick checked={config.autoRetryAfterReset} onChange={autoRetryAfterReset => change({ autoRetryAfterReset })} note="A thread that ran into a usage limit starts again when the limit ends.">Go on when a limit ends</Tick>
       <Tick checked={config.keepAwakeWhileWorking} onChange={keepAwakeWhileWorking => change({ keepAwakeWhileWorking })}>Keep this machine awake while agents work</Tick>
@@ -50,7 +58,7 @@ export function GeneralSettings() {
   );
 }
 
-/** Whatever opens projects and files outside the app; the first one found unless somebody chose. */
+/** What opens projects and files outside the app; the system decides unless somebody chose. */
 function EditorChoice() {
   const { api, notices } = useWorkspace();
   const [version, setVersion] = useState(0);
@@ -59,7 +67,7 @@ function EditorChoice() {
   const installed = editors.filter(editor => editor.available);
   if (!installed.length) return null;
   const choose = (id: string) => void notices.attempt(() => api.invoke('editors:setPreferred', id)).then(() => setVersion(now => now + 1));
-  return <Setting name="Files and projects open in"><Pick label="Files and projects open in" className="pick boxed" value={preferred ?? ''} onChange={choose} choices={installed.map(editor => ({ value: editor.id, label: editor.name }))} /></Setting>;
+  return <Setting name="Files and projects open in"><Pick label="Files and projects open in" className="pick boxed" value={preferred ?? SYSTEM_EDITOR} onChange={choose} choices={installed.map(editor => ({ value: editor.id, label: editor.name }))} /></Setting>;
 }
 
 function minutes(ms: number): string {

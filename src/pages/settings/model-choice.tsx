@@ -1,11 +1,20 @@
+import { useEffect } from 'react';
 import type { AgentModelSelection } from '../../lib/types/app-config.ts';
 import type { CatalogModel } from '../../lib/types/provider-catalog.ts';
-import { findModel, selectModel } from '../state/catalogs.ts';
+import { findModel, selectModel, type Catalogs } from '../state/catalogs.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
 
 const NOBODY = '';
+
+/** What the agents of this machine offer; they are asked when nobody has asked them yet. */
+export function useCatalogs(): Catalogs {
+  const { catalogs, projects } = useWorkspace();
+  const project = useStore(projects.list)?.[0]?.id;
+  useEffect(() => { if (project && !catalogs.list.get().length) void catalogs.load(project); }, [catalogs, project]);
+  return useStore(catalogs.list);
+}
 
 /** A model of any agent on this machine, or none of them. */
 export function ModelChoice({ label, none, value, onChange, suits = () => true }: {
@@ -16,9 +25,8 @@ export function ModelChoice({ label, none, value, onChange, suits = () => true }
   onChange: (value: AgentModelSelection | undefined) => void;
   suits?: (model: CatalogModel) => boolean;
 }) {
-  const { catalogs, harnesses } = useWorkspace();
-  const list = useStore(catalogs.list);
-  const rows = useStore(harnesses.rows);
+  const list = useCatalogs();
+  const rows = useStore(useWorkspace().harnesses.rows);
   const nameOf = (id: string) => rows?.find(row => row.id === id)?.name ?? id;
   const offers = list.flatMap(catalog => catalog.models.filter(suits).map(model => ({ key: keyOf(catalog.harnessId, catalog.id, model.id), catalog, model })));
   const current = value ? keyOf(value.harnessId, value.providerId, value.modelId) : NOBODY;

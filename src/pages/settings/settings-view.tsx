@@ -1,6 +1,6 @@
 import { ArrowLeft, Plus, RefreshCw } from 'lucide-react';
 import { useState, type ComponentType } from 'react';
-import type { SettingsPage } from '../state/navigation.ts';
+import { SETTINGS_PAGES, type SettingsPage } from '../state/navigation.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
@@ -16,21 +16,15 @@ import { NotificationSettings } from './notification-settings.tsx';
 import { StorageSettings } from './storage-settings.tsx';
 import { UsageSettings } from './usage-settings.tsx';
 
-const PAGES: { id: SettingsPage; name: string; about?: string; Body: ComponentType }[] = [
-  { id: 'general', name: 'General', about: 'How the app looks and behaves', Body: GeneralSettings },
-  { id: 'harnesses', name: 'Harnesses', Body: HarnessSettings },
-  { id: 'agents', name: 'Agents', about: 'What agents begin with, and the rules they follow', Body: AgentSettings },
-  { id: 'notifications', name: 'Notifications', about: 'How you hear that an agent is done or needs you', Body: NotificationSettings },
-  { id: 'keyboard', name: 'Keyboard', about: 'Press a button, then the new keys', Body: KeyboardSettings },
-  { id: 'usage', name: 'Usage', about: 'What agents used and what it cost', Body: UsageSettings },
-  { id: 'archive', name: 'Archive', about: 'What you put away, to bring back', Body: ArchiveSettings },
-  { id: 'storage', name: 'Storage', about: 'What takes room on this machine, and when it goes', Body: StorageSettings },
-  { id: 'about', name: 'About', about: 'The version, your data and reports', Body: AboutSettings },
-];
+const BODIES: Record<SettingsPage, ComponentType> = {
+  general: GeneralSettings, harnesses: HarnessSettings, agents: AgentSettings, notifications: NotificationSettings, keyboard: KeyboardSettings,
+  usage: UsageSettings, archive: ArchiveSettings, storage: StorageSettings, about: AboutSettings,
+};
 
 export function SettingsView({ page }: { page: SettingsPage }) {
   const { navigation } = useWorkspace();
-  const shown = PAGES.find(each => each.id === page);
+  const shown = SETTINGS_PAGES.find(each => each.id === page);
+  const Body = BODIES[page];
   return (
     <>
       <header className="bar head-threads">
@@ -38,7 +32,7 @@ export function SettingsView({ page }: { page: SettingsPage }) {
       </header>
       <nav className="threads pages" aria-label="Settings">
         <div className="scroll" onKeyDown={moveThroughItems}>
-          {PAGES.map(each => (
+          {SETTINGS_PAGES.map(each => (
             <button key={each.id} type="button" className="item" title={each.name} data-short={each.name.slice(0, 2)} autoFocus={each.id === page} aria-current={each.id === page ? 'page' : undefined} onClick={() => navigation.openSettings(each.id)}>
               <span className="name">{each.name}</span>
             </button>
@@ -51,7 +45,7 @@ export function SettingsView({ page }: { page: SettingsPage }) {
         {page === 'harnesses' && <HarnessesHead />}
       </div></header>
       <main className="talk settings"><div className="scroll"><div><div className="col wide">
-        {shown && <shown.Body />}
+        <Body />
       </div></div></div></main>
     </>
   );

@@ -5,7 +5,7 @@ import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { size } from '../ui/sizes.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { CleanupSettings } from './cleanup-settings.tsx';
-import { Setting } from './setting.tsx';
+import { SectionHead, Setting } from './setting.tsx';
 
 export function StorageSettings() {
   return <div className="sheet-of-settings"><Areas /><CleanupSettings /></div>;
@@ -39,7 +39,7 @@ function Areas() {
 
   return (
     <>
-      <h2>{size(totalBytes)} on this machine<span className="push" /><button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}>Show the folder</button></h2>
+      <SectionHead title={`${size(totalBytes)} on this machine`}><button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}>Show the folder</button></SectionHead>
       {areas.map(area => {
         const isBusy = busy === area.id || clearing.includes(area.id);
         return (

@@ -8,6 +8,8 @@ import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { clock } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
+import { useCatalogs } from './model-choice.tsx';
+import { SectionHead } from './setting.tsx';
 
 type Span = 7 | 30 | 90 | 365;
 const SPANS: Choice<Span>[] = [{ value: 7, label: '7 days' }, { value: 30, label: '30 days' }, { value: 90, label: '90 days' }, { value: 365, label: 'A year' }];
@@ -25,7 +27,7 @@ export function UsageSettings() {
 
   return (
     <div className="sheet-of-settings">
-      <h2>Used on this machine<span className="push" /><Segments label="Time" choices={SPANS} value={span} onChange={setSpan} /></h2>
+      <SectionHead title="Used on this machine"><Segments label="Time" choices={SPANS} value={span} onChange={setSpan} /></SectionHead>
       {!answer && <WorkingLine>Adding up</WorkingLine>}
       {answer?.failure !== undefined && <StateLine mark="fail" action={<button type="button" className="plain" onClick={() => setVersion(version + 1)}>Try again</button>}>{answer.failure}</StateLine>}
       {usage && (usage.totals.events
@@ -36,9 +38,8 @@ export function UsageSettings() {
 }
 
 function Report({ usage: { totals, coverage, efficiency, days, models, harnesses, projects }, span }: { usage: LocalUsage; span: Span }) {
-  const { harnesses: agents, catalogs } = useWorkspace();
-  const rows = useStore(agents.rows);
-  const offers = useStore(catalogs.list);
+  const rows = useStore(useWorkspace().harnesses.rows);
+  const offers = useCatalogs();
   const agentName = (id: string) => rows?.find(row => row.id === id)?.name ?? id;
   const modelName = (harnessId: string, providerId: string, id: string) => offers.find(each => each.harnessId === harnessId && each.id === providerId)?.models.find(model => model.id === id)?.name ?? id;
   const figures: [string, string][] = [

@@ -1,4 +1,5 @@
 import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { SETTINGS_PAGES } from './navigation.ts';
 import type { ShortcutId } from './shortcuts.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -20,6 +21,7 @@ export function commandsFor(workspace: Workspace): Command[] {
     { title: 'Go to the next thread that needs you', shortcut: 'next-waiting', run: () => workspace.nextWaiting() },
     { title: 'Show everything that needs you', run: () => navigation.toggleRail(true) },
     { title: 'Open a folder', shortcut: 'open-folder', run: () => void workspace.openFolder() },
+    { title: 'Clone a repository', run: () => workspace.asksForClone.set(true) },
     ...(thread ? [
       ...(isThreadBusyStatus(thread.status) ? [{ title: 'Stop the running turn', where: thread.title, shortcut: 'stop-turn' as const, run: () => void workspace.stopTurn(thread) }] : []),
       ...(thread.sessionId && !isThreadBusyStatus(thread.status) && thread.status !== 'awaiting_approval' ? [{
@@ -33,8 +35,7 @@ export function commandsFor(workspace: Workspace): Command[] {
     ...(projects.list.get() ?? []).map(project => ({ title: `Scopes of ${project.name}`, run: () => navigation.openSheet({ kind: 'scopes', projectId: project.id }) })),
     ...(projects.list.get() ?? []).map(project => ({ title: `New thread in ${project.name}`, where: project.path, run: () => void workspace.newThread(project.id) })),
     { title: 'Settings', shortcut: 'settings', run: () => navigation.openSettings() },
-    { title: 'Harnesses', where: 'Settings', run: () => navigation.openSettings('harnesses') },
-    { title: 'Keyboard', where: 'Settings', run: () => navigation.openSettings('keyboard') },
+    ...SETTINGS_PAGES.map(({ id, name }) => ({ title: name, where: 'Settings', run: () => navigation.openSettings(id) })),
     { title: 'Look for agents on this machine', run: () => void harnesses.lookAgain() },
     ...(['light', 'dark', 'system'] as const).filter(each => each !== theme).map(each => ({
       title: each === 'system' ? 'Use the system’s theme' : `Use the ${each} theme`, where: 'Settings', run: () => void settings.change({ theme: each }),

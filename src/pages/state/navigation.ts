@@ -1,6 +1,17 @@
 import { Store } from './store.ts';
 
-export type SettingsPage = 'general' | 'harnesses' | 'agents' | 'notifications' | 'keyboard' | 'usage' | 'archive' | 'storage' | 'about';
+export const SETTINGS_PAGES = [
+  { id: 'general', name: 'General', about: 'How the app looks and behaves' },
+  { id: 'harnesses', name: 'Harnesses', about: '' },
+  { id: 'agents', name: 'Agents', about: 'What agents begin with, and the rules they follow' },
+  { id: 'notifications', name: 'Notifications', about: 'How you hear that an agent is done or needs you' },
+  { id: 'keyboard', name: 'Keyboard', about: 'Press a button, then the new keys' },
+  { id: 'usage', name: 'Usage', about: 'What agents used and what it cost' },
+  { id: 'archive', name: 'Archive', about: 'What you put away, to bring back' },
+  { id: 'storage', name: 'Storage', about: 'What takes room on this machine, and when it goes' },
+  { id: 'about', name: 'About', about: 'The version, your data and reports' },
+] as const;
+export type SettingsPage = (typeof SETTINGS_PAGES)[number]['id'];
 export type DockTab = 'changes' | 'files' | 'terminal' | 'tasks';
 
 /** What takes the place of the conversation until the reader goes back. */

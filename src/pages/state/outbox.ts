@@ -13,7 +13,7 @@ export class Outbox {
   readonly held = new Store<ReadonlyMap<string, ThreadResourceGate>>(new Map());
   readonly #workspace: Workspace;
   readonly #sending = new Set<string>();
-  #timer: ReturnType<typeof setTimeout> | undefined;
+  #isLooking = false;
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
@@ -50,7 +50,12 @@ export class Outbox {
 
   #hold(threadId: string, gate: ThreadResourceGate): void {
     this.held.update(held => new Map(held).set(threadId, gate));
-    this.#timer ??= setTimeout(() => void this.#look(), LOOK_MS);
+    if (!this.#isLooking) this.#lookSoon();
+  }
+
+  #lookSoon(): void {
+    this.#isLooking = this.held.get().size > 0;
+    if (this.#isLooking) setTimeout(() => void this.#look(), LOOK_MS);
   }
 
   /** One after the other: the first message may take the room that there is. */
@@ -63,7 +68,7 @@ export class Outbox {
       else if (gate?.wait) this.held.update(held => new Map(held).set(id, gate));
       else if (gate) await this.send(thread);
     }
-    this.#timer = this.held.get().size ? setTimeout(() => void this.#look(), LOOK_MS) : undefined;
+    this.#lookSoon();
   }
 
   #gateOf(thread: Thread): Promise<ThreadResourceGate | null> {
