@@ -1,11 +1,12 @@
 import { once } from 'node:events';
-import { chmodSync, existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, globSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type StartOptions, launch, openWindow, RunningApp, TestHome, waitFor } from './running-app.ts';
 
+const projectRoot = join(import.meta.dirname, '..');
 /** Polls as patiently as a loaded machine needs. */
 const PATIENT = { timeout: 20_000 };
 const DRAFT = 'Totals are off by a cent when';
@@ -73,6 +74,48 @@ test('a damaged database is replaced by its backup, and kept', async () => {
   await draftIn(page).toBe(DRAFT);
   await browser.close();
   expect(globSync(join(home.configRoot, 'damaged/*/reroruv.db')).map((path) => readFileSync(path, 'utf8'))).toEqual([damaged]);
+});
+
+test('damaged settings are kept, and the app starts without them where the user wants that', async () => {
+  using home = new TestHome();
+  const settings = join(home.configRoot, 'config.json');
+  mkdirSync(home.configRoot, { recursive: true });
+  writeFileSync(settings, '{"zoomLevel": ');
+  const { code, said } = await failingStart(home, { dialogAnswers: [0] });
+  await expect.poll(said).toContain(`Reroruv can't read its file config.json.\nMend ${settings}`);
+  expect(code).toBe(0);
+  const { browser, page } = await openWindow(home);
+  await page.getByRole('button', { name: /^Open a folder/ }).waitFor();
+  await browser.close();
+  expect(globSync(join(home.configRoot, 'damaged/*/config.json')).map((path) => readFileSync(path, 'utf8'))).toEqual(['{"zoomLevel": ']);
+});
+
+test('a program that lost a part of itself still offers a new one', async () => {
+  using home = new TestHome();
+  const built = home.makeFolder('app/out/main');
+  cpSync(join(projectRoot, 'out/main'), built, { recursive: true });
+  cpSync(join(projectRoot, 'package.json'), join(home.folder, 'app/package.json'));
+  symlinkSync(join(projectRoot, 'node_modules'), join(home.folder, 'app/node_modules'));
+  const opened = join(home.folder, 'opened');
+  const programs = home.makeFolder('programs');
+  for (const opener of ['gio', 'xdg-open']) writeFileSync(join(programs, opener), `#!/bin/sh\necho "$@" >> '${opened}'\n`, { mode: 0o755 });
+  const start = (): ReturnType<typeof failingStart> => failingStart(home, {
+    // The download page, then the end.
+    program: join(built, 'entry.js'), dialogAnswers: [0, 2], environment: { PATH: `${programs}:${process.env['PATH']}` },
+  });
+  const lose = (part: string): void => globSync(join(built, `${part}-*.js`)).forEach((path) => rmSync(path));
+
+  lose('startup');
+  const first = await start();
+  await expect.poll(first.said).toContain('The workspace could not open. You can still update the application.');
+  expect(first.code).toBe(1);
+  expect(readFileSync(opened, 'utf8')).toMatch(/download\n$/);
+
+  lose('independent-recovery');
+  const second = await start();
+  await expect.poll(second.said).toContain('The application could not load. Download a replacement to recover.');
+  expect(second.code).toBe(1);
+  expect(home.processes()).toEqual([]);
 });
 
 test('a crashed page is told of, and comes back with everything saved', async () => {

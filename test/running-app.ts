@@ -58,6 +58,8 @@ export interface StartOptions {
   slot?: number;
   /** Paths on the command line. */
   paths?: string[];
+  /** The app's program, where it is not the one that was built. */
+  program?: string;
 }
 
 /** The app in a process of its own, with a hand on its window. */
@@ -141,13 +143,13 @@ export async function openWindow(home: TestHome, check: () => void = () => {}, s
 }
 
 /** Starts the app without waiting for its window. */
-export function launch(home: TestHome, { dialogAnswers = [], environment = {}, display, slot, paths = [] }: StartOptions = {}): { child: ChildProcess; output: string[] } {
+export function launch(home: TestHome, { dialogAnswers = [], environment = {}, display, slot, paths = [], program = join(projectRoot, 'out/main/entry.js') }: StartOptions = {}): { child: ChildProcess; output: string[] } {
   const answers = join(home.folder, `dialog-answers-${slot ?? 0}.json`);
   writeFileSync(answers, JSON.stringify(dialogAnswers));
   const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, DBUS_SESSION_BUS_ADDRESS: _bus, ...inherited } = process.env;
   const temporary = join(home.folder, 'tmp');
   mkdirSync(temporary, { recursive: true });
-  const child = spawn(process.execPath, [join(projectRoot, 'out/main/entry.js'), ...paths], {
+  const child = spawn(process.execPath, [program, ...paths], {
     cwd: home.folder,
     env: {
       ...inherited, HOME: home.folder, TMPDIR: temporary,

@@ -1,8 +1,9 @@
-import { basename, dirname } from 'node:path';
+import { mkdir, rename } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
 import { formatDateTime } from '../../lib/date-format.ts';
 import { BrowserMissingError } from '../../shell/index.ts';
-import { errorCode, getConfigRoot } from '../storage/config-files.ts';
+import { CorruptFileError, errorCode, getConfigRoot } from '../storage/config-files.ts';
 import { findNewestWholeBackup, isDamagedDatabase, restoreDatabase } from './database-recovery.ts';
 
 /** A way back that the app can go by itself. */
@@ -43,8 +44,9 @@ export function describeFatalProblem(error: unknown): FatalProblem {
   }
 }
 
-/** A damaged database can be replaced by its newest backup that is whole. */
+/** A damaged database can be replaced by its newest backup that is whole, and a damaged file of settings by the usual ones. */
 export function describeStoreFailure(error: unknown, databasePath: string): FatalProblem {
+  if (error instanceof CorruptFileError) return describeCorruptFile(error, join(dirname(databasePath), 'damaged'));
   const backup = isDamagedDatabase(error) ? findNewestWholeBackup(databasePath) : undefined;
   if (!backup) return describeFatalProblem(error);
   return {
@@ -56,6 +58,24 @@ export function describeStoreFailure(error: unknown, databasePath: string): Fata
       label: 'Restore backup',
       async run() {
         await restoreDatabase(databasePath, backup);
+        return 'restart';
+      },
+    },
+  };
+}
+
+function describeCorruptFile({ path, message }: CorruptFileError, aside: string): FatalProblem {
+  const name = basename(path);
+  return {
+    message: `${APP_NAME} can't read its file ${name}.`,
+    noUpdateHelps: true,
+    detail: `Mend ${path}, then choose "Restart". "Start without it" keeps the file in ${aside} and begins with the usual settings in its place. (${message})`,
+    repair: {
+      label: 'Start without it',
+      async run() {
+        const folder = join(aside, String(Date.now()));
+        await mkdir(folder, { recursive: true, mode: 0o700 });
+        await rename(path, join(folder, name));
         return 'restart';
       },
     },

@@ -96,6 +96,16 @@ export function writeJson(path: string, value: unknown): Promise<void> {
   return atomicWrite(path, `${JSON.stringify(value, null, 2)}\n`);
 }
 
+/** A file of the app that holds no JSON any more. */
+export class CorruptFileError extends Error {
+  readonly path: string;
+
+  constructor(path: string, cause: unknown) {
+    super(`Corrupt JSON file "${path}": ${cause instanceof Error ? cause.message : String(cause)}`, { cause });
+    this.path = path;
+  }
+}
+
 /** The parsed value; null when the file is missing. */
 export async function readJson(path: string): Promise<unknown> {
   const text = await readTextFile(path);
@@ -103,7 +113,7 @@ export async function readJson(path: string): Promise<unknown> {
   try {
     return JSON.parse(text);
   } catch (error) {
-    throw new Error(`Corrupt JSON file "${path}": ${error instanceof Error ? error.message : String(error)}`, { cause: error });
+    throw new CorruptFileError(path, error);
   }
 }
 
