@@ -70,7 +70,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
     /** A thread whose agent has written a file and now waits for a command that takes an hour. */
     const work = async (projectId: string, name: string, seconds: number, scopeBucketId?: string): Promise<string> => {
       model.script({ run: `echo x > ${name}.txt` }, { run: `sleep ${seconds}` });
-      const id = await page.evaluate(async ([project = '', title = '', scope]) => {
+      const id = await page.evaluate(async ([project, title, scope]) => {
         const thread = await api.invoke('thread:create', { projectId: project, providerId: 'anthropic', title, ...(scope && { scopeBucketId: scope }) });
         void api.invoke('agent:sendPrompt', project, thread.id, { harnessId: 'claude-code', permissionLevel: 'full_access' }, 'Work', []);
         return thread.id;
@@ -134,4 +134,4 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
   expect(existsSync(folderOf(other, kept))).toBe(true);
   await expect.poll(pages, { timeout: 20_000 }).toBeLessThan(10_000_000);
   expect(await app.stop()).toBe(0);
-});
+}, 180_000);

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, realpath } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
 import type { GeneratedArtifact, PlanArtifact } from '../../../lib/types/generated-artifact.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
@@ -10,8 +10,10 @@ const PLAN_DOCUMENTS = ['plan.md', 'progress.md'];
 export class ChatEngineMediaArtifacts extends EngineUnit {
   /** A thread's plan or progress; nothing when it has none. */
   async readPlanArtifact(path: string): Promise<PlanArtifact | null> {
-    if (!isAbsolute(path) || !PLAN_DOCUMENTS.includes(basename(path)) || !/[\\/]\.tdl[\\/]/.test(path)) throw new TypeError('Only the plan and the progress of a thread can be read here');
-    const text = await readFile(path, 'utf8').catch(() => '');
+    // A link of that name could lead to any file.
+    const file = isAbsolute(path) ? await realpath(path).catch(() => path) : path;
+    if (![path, file].every(isPlanDocument)) throw new TypeError('Only the plan and the progress of a thread can be read here');
+    const text = await readFile(file, 'utf8').catch(() => '');
     return text.trim() === '' ? null : { text, path };
   }
 
@@ -26,4 +28,8 @@ export class ChatEngineMediaArtifacts extends EngineUnit {
     const [messages, projectPath] = await Promise.all([host.loadMessages(projectId, threadId), host.units.turns.resolveProjectPath(projectId)]);
     return await host.state.generatedArtifactService?.artifactsFor(thread, projectPath, messages) ?? [];
   }
+}
+
+function isPlanDocument(path: string): boolean {
+  return isAbsolute(path) && PLAN_DOCUMENTS.includes(basename(path)) && /[\\/]\.tdl[\\/]/.test(path);
 }

@@ -1,4 +1,5 @@
-import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -50,6 +51,15 @@ test('a file is read only after somebody chose it', async () => {
   const { revision } = await files.readAbsoluteText(path);
   expect(await invoke('file:writeText', path, 'new', revision)).toMatchObject({ content: 'new' });
   await expect(invoke('file:writeText', path, 'x', revision.toUpperCase())).rejects.toThrow('File revision must be a SHA-256 digest');
+
+  await validator.registerUserSelectedRoot(join(home, 'app'));
+  await writeFile(join(home, 'secret.txt'), 'secret');
+  await symlink('../secret.txt', join(home, 'app/way-out.txt'));
+  await symlink('..', join(home, 'app/away'));
+  for (const outside of ['way-out.txt', 'away/secret.txt', '../secret.txt'].map(name => join(home, 'app', name))) {
+    for (const channel of ['file:read', 'file:readText', 'file:readAsDataUrl']) expect(await invoke(channel, outside), channel).toBeNull();
+    await expect(invoke('file:writeText', outside, 'x', createHash('sha256').update('secret').digest('hex'))).rejects.toThrow('outside the approved project');
+  }
 });
 
 test('a composer writes its own pasted text again and no other file', async () => {

@@ -1,7 +1,9 @@
+import { createHash } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import { ProjectFilesService } from '../../editor/project-files-service.ts';
 import { moveToTrash } from '../../editor/system-trash.ts';
@@ -13,6 +15,7 @@ import type { ProjectFileHandlerContext } from './project-file-handlers.ts';
 const backgroundIo = createBackgroundIo();
 const validator = new PrivilegedIpcValidator();
 const saves: string[] = [];
+const opened: string[] = [];
 let home: string;
 let invoke: (channel: string, ...args: unknown[]) => Promise<unknown>;
 
@@ -22,16 +25,17 @@ beforeEach(async () => {
   await writeFile(join(home, 'app/src/main.ts'), 'one');
   await writeFile(join(home, 'secret.txt'), 'secret');
   await symlink('../secret.txt', join(home, 'app/way-out'));
+  await symlink('..', join(home, 'app/away'));
   const project = { id: 'p', path: join(home, 'app'), source: 'local', name: 'App' } as Project;
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   registerProjectFileHandlers({
     ipc: { handle: (name: string, handler: (...args: unknown[]) => unknown) => void handlers.set(name, handler) } as unknown as ProjectFileHandlerContext['ipc'],
     shell: { windows: { all: () => [], focused: () => null }, dialogs: { showSave: async () => join(home, 'copy.ts') } } as unknown as ProjectFileHandlerContext['shell'],
-    storage: { getConfig: () => Promise.reject(new Error('no settings are needed')) },
+    storage: { getConfig: async () => ({ preferredEditor: 'code' }) as AppConfig },
     privilegedIpc: validator,
     projectFilesService: new ProjectFilesService({ projects: { getProject: async id => id === 'p' ? project : undefined, listProjects: () => [project] }, backgroundIo }),
     moveToTrash: path => moveToTrash(path, { env: { HOME: home }, platform: 'linux' }),
-    openInEditor: () => Promise.reject(new Error('nothing is opened')),
+    openInEditor: async (_editor, path) => void opened.push(path),
     recordUserFileSave: (_projectId, path) => void saves.push(path),
     directoryPreviewService: { open: async directory => ({ url: `http://127.0.0.1:1${directory}/` }) },
   });
@@ -56,13 +60,22 @@ test('a draft is never written over what came to the disk meanwhile', async () =
 test('no channel reaches beyond the project', async () => {
   expect(await invoke('read', 'p', 'way-out')).toBeNull();
   expect(await invoke('read', 'p', '../secret.txt')).toBeNull();
+  expect(await invoke('read', 'p', 'away/secret.txt')).toBeNull();
+  expect(await invoke('resolveCitations', 'p', ['away/secret.txt', 'way-out'])).toEqual({ 'away/secret.txt': null, 'way-out': null });
+  const revision = createHash('sha256').update('secret').digest('hex');
   for (const [channel, ...args] of [
     ['list', '..'], ['getInfo', 'way-out'], ['measure', 'way-out'], ['delete', 'way-out'], ['rename', 'way-out', 'x'], ['saveAs', 'way-out'],
     ['createFile', '..', 'x'], ['createFile', '', '../x'], ['paste', 'way-out', 'p', 'src', 'copy'], ['importPaths', [join(home, 'secret.txt')], ''],
     ['dropPaths', [join(home, 'app/way-out')], 'src'],
+    // Through a folder that is a link.
+    ['list', 'away'], ['getInfo', 'away/secret.txt'], ['measure', 'away'], ['delete', 'away/secret.txt'], ['rename', 'away/secret.txt', 'x'], ['saveAs', 'away/secret.txt'],
+    ['save', 'away/secret.txt', 'x', revision], ['save', 'way-out', 'x', revision], ['createFile', 'away', 'x'], ['createDirectory', 'away', 'x'],
+    ['paste', 'src/main.ts', 'p', 'away', 'copy'], ['importPaths', [join(home, 'app/src/main.ts')], 'away'], ['dropPaths', [join(home, 'app/src/main.ts')], 'away'],
+    ['openInEditor', 'away/secret.txt'], ['directoryPreview:open', 'away'],
   ] as const) await expect(invoke(channel, 'p', ...args), channel).rejects.toThrow();
   expect(await readFile(join(home, 'secret.txt'), 'utf8')).toBe('secret');
   expect(await readdir(join(home, 'app/src'))).toEqual(['main.ts']);
+  expect([await readdir(home), opened]).toEqual([['app', 'secret.txt'], []]);
 
   await validator.registerUserSelectedFile(join(home, 'secret.txt'));
   expect(await invoke('importPaths', 'p', [join(home, 'secret.txt')], 'src')).toEqual([{ name: 'secret.txt', path: 'src/secret.txt', kind: 'file' }]);
