@@ -74,8 +74,8 @@ test('a system that ends the app, and does so twice, cuts off nothing that it sa
   const children = home.processes().filter((pid) => pid !== app.process.pid);
   expect(children.filter((pid) => readFileSync(`/proc/${pid}/environ`, 'utf8').includes('i-1-00000000'))).toEqual([]);
   await app.page.getByRole('textbox', { name: 'Message' }).fill('And the taxes');
-  app.process.kill('SIGTERM');
-  app.process.kill('SIGTERM');
+  // At the end of a session everything is told to end at once, the browser included.
+  for (const pid of [...home.processes(), app.process.pid!]) process.kill(pid, 'SIGTERM');
   await expectCleanEnd(home, app);
 
   await using next = await RunningApp.start(home);

@@ -69,6 +69,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
       },
     },
   });
+  pipeline.add('before', 'reports of agents', () => engine.units['lifecycle-shutdown'].quitBegins());
   pipeline.add('sessions', 'conversations', () => engine.dispose());
   return engine;
 }

@@ -1,9 +1,14 @@
-import { disposeEngine } from './engine-teardown.ts';
+import { disposeEngine, silenceDrivers } from './engine-teardown.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { clearIdleReaper, reapIdleResources, shouldReap, syncIdleReaper } from './idle-reaper.ts';
 
 /** The engine's end at quit, and the release of what idle projects hold. */
 export class ChatEngineLifecycleShutdown extends EngineUnit {
+  /** From the first moment of a quit: at the end of a session the system ends the harnesses, too, and that is no failure of theirs. */
+  quitBegins(): void {
+    silenceDrivers(this.host);
+  }
+
   /** Once, and the engine is not used after it. */
   dispose(): Promise<void> {
     return disposeEngine(this.host);

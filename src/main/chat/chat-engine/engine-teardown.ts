@@ -22,7 +22,7 @@ const STEPS: readonly ((host: ChatEngine) => unknown)[] = [
 ];
 
 /** Turns that end from here on were ended by the quit; the next start settles them as such. */
-function silenceDrivers({ state, units }: ChatEngine): void {
+export function silenceDrivers({ state, units }: ChatEngine): void {
   for (const driver of units.turns.allDrivers()) driver.onEvent(() => {});
   units.turns.cancelParkedIdles();
   state.stopRemoteRetryReconciliation?.();
