@@ -30,6 +30,8 @@ export class CliTurnProcess {
   /** The driver ended the process itself, so its end is no failure. */
   stopRequested = false;
   producedOutput = false;
+  /** Something it printed had a meaning. */
+  isUnderstood = false;
   #errorText = '';
   #bytes = 0;
   #isOver = false;

@@ -70,6 +70,8 @@ test('a turn is one process, whose end is judged', async () => {
   const cases: [script: string, error: string | undefined][] = [
     [`printf '{"text":"a"}\\nnoise\\n{"text":"b"}'`, undefined],
     ['echo "no such flag" >&2; exit 2', 'Harness process exited with code 2: no such flag'],
+    ['echo "error: unknown option --new" >&2; exit 1', 'This release of Script may be too old. Update it under Settings, Harnesses'],
+    ['echo "%% rubbish"', 'Script ended without an answer that could be read.'],
     ['kill -9 $$', 'before it produced any output, so Script could not start on this machine'],
     ['echo {}; kill -9 $$', 'Harness process was ended by SIGKILL'],
   ];

@@ -33,6 +33,9 @@ import { TITLE_GENERATION_TIMEOUT_MS, TitleTurnRegistry } from './title-turn-reg
 /** A harness stops its running tools first. */
 const ABORT_TERM_GRACE_MS = 3_000;
 const ABORT_KILL_GRACE_MS = 2_000;
+const INSTALL_ADVICE = 'Update it under Settings, Harnesses, or pick a different harness and retry.';
+/** How programs refuse an argument that only their later releases know. */
+const UNKNOWN_ARGUMENT = /\b(?:unknown|unrecogni[sz]ed|unexpected) (?:option|argument|subcommand|command)\b/i;
 const SETTLE_TIMEOUT_MS = 10_000;
 const AUXILIARY_TIMEOUT_MS = 180_000;
 const MISSING_SESSION = 'CLI session is unavailable:';
@@ -601,7 +604,10 @@ export abstract class PersistentCliDriver implements AgentDriver {
     const reader = new PersistentCliLineReader({
       driverId: this.id,
       parse: (value, context) => this.parseJsonLine(value, context),
-      apply: (result) => this.applyParseResult(result, session, { trackIssues: true }),
+      apply: (result) => {
+        turn.isUnderstood = true;
+        this.applyParseResult(result, session, { trackIssues: true });
+      },
       log: this.log,
     });
     // One record that cannot be taken in must not end the turn, or the app.
@@ -625,11 +631,10 @@ export abstract class PersistentCliDriver implements AgentDriver {
     const sessionId = session.id;
     try {
       command.onProcessExit?.();
-      const expected = turn.stopRequested || code === 0 || command.isExpectedExit?.() === true;
-      if (!expected && !this.#structuredProcessIssues.has(sessionId)) {
-        const description = this.describeTurnExit(code, signal, turn.producedOutput, false);
-        const detail = turn.lastErrorLine;
-        this.emit({ type: 'session.error', sessionId, error: detail === undefined ? description : `${description}: ${redact(detail)}` });
+      const isWanted = turn.stopRequested || command.isExpectedExit?.() === true;
+      if (!isWanted && !this.#structuredProcessIssues.has(sessionId)) {
+        if (code !== 0) this.emit({ type: 'session.error', sessionId, error: this.#describeFailure(turn, code, signal) });
+        else if (!turn.isUnderstood) this.emit({ type: 'session.error', sessionId, error: `${this.name} ended without an answer that could be read. ${INSTALL_ADVICE}` });
       }
       await this.persistSession(session);
     } catch (error) {
@@ -646,6 +651,13 @@ export abstract class PersistentCliDriver implements AgentDriver {
       }
     }
     turn.settle();
+  }
+
+  #describeFailure(turn: CliTurnProcess, code: number | null, signal: NodeJS.Signals | null): string {
+    const description = this.describeTurnExit(code, signal, turn.producedOutput, false);
+    const detail = turn.lastErrorLine;
+    if (detail === undefined) return description;
+    return `${description}: ${redact(detail)}${UNKNOWN_ARGUMENT.test(detail) ? `. This release of ${this.name} may be too old. ${INSTALL_ADVICE}` : ''}`;
   }
 
   #trackIssue(sessionId: string, event: AgentEvent): void {

@@ -1,0 +1,142 @@
+import { mkdirSync, symlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import { RunningApp, TestHome, waitFor } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+
+declare const api: PageApi;
+
+const programs = join(import.meta.dirname, '../node_modules/.bin');
+/** The scripted server knows the tools of this model. */
+const SMALL_CODEX = 'GPT-5.5';
+let model: ModelServer;
+beforeAll(async () => {
+  model = await ModelServer.start();
+});
+afterAll(() => model[Symbol.asyncDispose]());
+
+const claude = (): Record<string, string> => ({
+  ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+});
+
+/** A Codex home whose key goes to the scripted model. */
+function configureCodex(folder: string, key: string): void {
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'config.toml'), [
+    'model_provider = "scripted"', '[model_providers.scripted]', 'name = "Scripted"', `base_url = "${model.url}/v1"`, 'wire_api = "responses"', 'requires_openai_auth = true',
+    '[features]', 'plugins = false', '[analytics]', 'enabled = false', '',
+  ].join('\n'));
+  writeFileSync(join(folder, 'auth.json'), JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: key }), { mode: 0o600 });
+}
+
+async function choose(page: Page, what: string, option: string): Promise<void> {
+  await page.getByRole('combobox', { name: what }).click();
+  await page.getByRole('option', { name: option }).click();
+}
+
+async function say(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Message' }).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+test('a thread goes on with another agent, which knows what was said, and back again', async () => {
+  using home = new TestHome();
+  configureCodex(join(home.folder, '.codex'), 'key');
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: claude() });
+  const { page } = app;
+  const conversation = page.getByRole('region', { name: 'Conversation' });
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  const ask = async (agent: string, question: string, answer: string) => {
+    await choose(page, 'Agent', agent);
+    if (agent === 'Codex CLI') await choose(page, 'Model', SMALL_CODEX);
+    model.script({ text: answer });
+    await say(page, question);
+    await conversation.getByText(answer).waitFor();
+    return model.requests.findLast(({ text }) => text.includes(question));
+  };
+  await ask('Claude Code', 'My favourite colour is teal', 'Teal is noted.');
+  const toCodex = await ask('Codex CLI', 'Which colour is it?', 'It is the one you named.');
+  expect(toCodex?.path).toContain('/responses');
+  expect(toCodex?.text).toContain('My favourite colour is teal');
+  expect(toCodex?.text).toContain('Teal is noted.');
+  await app.screenshot('changed-agent');
+  const back = await ask('Claude Code', 'And what did you say last?', 'That you had named it.');
+  expect(back?.path).toContain('/messages');
+  expect(back?.text).toContain('It is the one you named.');
+});
+
+test('an agent that fails says why, and the thread goes on with another one', async () => {
+  using home = new TestHome();
+  configureCodex(join(home.folder, '.codex'), 'key');
+  const program = join(home.makeFolder('programs'), 'claude');
+  symlinkSync(join(programs, 'codex'), join(dirname(program), 'codex'));
+  symlinkSync(join(programs, 'claude'), program);
+  const PATH = [dirname(program), dirname(process.execPath), '/usr/bin', '/bin'].join(':');
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { ...claude(), PATH } });
+  const { page } = app;
+  const conversation = page.getByRole('region', { name: 'Conversation' });
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Claude Code');
+  model.script({ text: 'Teal is noted.' });
+  await say(page, 'My favourite colour is teal');
+  await conversation.getByText('Teal is noted.').waitFor();
+
+  const answers = (loggedIn: boolean) => `case "$*" in *--version*) echo "2.1.0 (Claude Code)"; exit;; *"auth status"*) echo '{"loggedIn":${loggedIn}}'; exit;; esac`;
+  const failures: [what: string, script: string | undefined, sentence: RegExp][] = [
+    ['prints rubbish', `${answers(true)}\necho "%%% {{{"; echo "[1,2"`, /Claude Code ended without an answer that could be read. Update it/],
+    ['is too old', `${answers(true)}\necho "error: unknown option '--verbose'" >&2; exit 1`, /This release of Claude Code may be too old. Update it/],
+    ['is killed', `${answers(true)}\nkill -9 $$`, /could not start on this machine. Its install is the likeliest cause/],
+    ['is gone', undefined, /"claude" was not found/],
+  ];
+  for (const [what, script, sentence] of failures) {
+    rmSync(program);
+    if (script !== undefined) writeFileSync(program, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    await say(page, `Now one that ${what}`);
+    await page.getByText(sentence).first().waitFor();
+    await app.screenshot(`agent-that-${what.replaceAll(' ', '-')}`);
+  }
+
+  await choose(page, 'Agent', 'Codex CLI');
+  await choose(page, 'Model', SMALL_CODEX);
+  model.script({ text: 'It is teal.' });
+  await say(page, 'Which colour is it?');
+  await conversation.getByText('It is teal.').waitFor();
+  expect(model.lastRequest.text).toContain('My favourite colour is teal');
+});
+
+test('two accounts of one agent work at once, each with its own key', async () => {
+  using home = new TestHome();
+  configureCodex(join(home.folder, '.codex'), 'key-of-work');
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]] });
+  const { page } = app;
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await page.getByRole('combobox', { name: 'Agent' }).waitFor();
+  const login = await page.evaluate(async () => {
+    await api.invoke('providerAccounts:list', 'codex', true);
+    return api.invoke('providerAccounts:beginLogin', 'codex');
+  });
+  configureCodex(login.environment?.['CODEX_HOME'] ?? '', 'key-of-home');
+  await page.evaluate((id) => api.invoke('providerAccounts:finalizePending', id, 'openai', 'Home'), login.accountId ?? '');
+
+  model.script({ text: 'One moment', paceMs: 400 }, { text: 'One moment', paceMs: 400 });
+  const accounts = await page.evaluate(async () => {
+    const [project] = await api.invoke('project:list');
+    const list = await api.invoke('providerAccounts:list', 'codex');
+    const threads = await Promise.all(list.map(async ({ id, label }) => {
+      const settings = { harnessId: 'codex', providerId: 'openai', modelId: 'gpt-5.5', accountId: id, permissionLevel: 'auto_review' as const };
+      const thread = await api.invoke('thread:create', { projectId: project!.id, providerId: 'openai', title: label, settings });
+      return { label, id: thread.id, settings };
+    }));
+    await Promise.all(threads.map(({ id, label, settings }) => api.invoke('agent:sendPrompt', project!.id, id, settings, `I am ${label}`, [])));
+    return list;
+  });
+  expect(accounts.map(({ containerKind }) => containerKind)).toEqual(['legacy-default', 'managed']);
+  const sent = await waitFor(() => {
+    const found = accounts.map(({ label }) => model.requests.find(({ text, tools }) => tools.length > 0 && text.includes(`I am ${label}`)));
+    return found.every((each) => each !== undefined) ? found : undefined;
+  });
+  expect(sent.map((each) => each?.headers.authorization)).toEqual(['Bearer key-of-work', 'Bearer key-of-home']);
+  expect(Math.abs((sent[0]?.receivedAt ?? 0) - (sent[1]?.receivedAt ?? 0))).toBeLessThan(10_000);
+});
