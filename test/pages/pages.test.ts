@@ -212,6 +212,51 @@ describe('changes', () => {
   });
 });
 
+describe('messages', () => {
+  test('name files and commands, are written anew, and begin threads of their own', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await message(page).pressSequentially('Look at @policy');
+    await page.getByRole('option', { name: 'retry-policy.ts' }).first().waitFor();
+    await page.keyboard.press('Enter');
+    await soon(() => message(page).inputValue()).toBe('Look at @src/webhooks/retry-policy.ts ');
+    await page.keyboard.press('Enter');
+    await soon(async () => (await callsOf(page, 'agent:sendPrompt'))[0]?.[9]).toEqual([{ id: 'path-0', name: 'retry-policy.ts', path: 'src/webhooks/retry-policy.ts', kind: 'file' }]);
+    await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
+
+    const actions = page.getByRole('button', { name: 'More for this message' });
+    await actions.nth(1).click();
+    await page.getByRole('menuitem', { name: 'Write it anew' }).click();
+    await message(page).fill('Fix it with a test');
+    await page.keyboard.press('Enter');
+    await soon(() => page.getByRole('main').locator('.ask').count()).toBe(2);
+    expect(await callsOf(page, 'agent:deleteMessages')).toEqual([['ledger-api', 'fastify', 'up-2', 'down']]);
+    await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
+
+    await actions.first().click();
+    await page.getByRole('menuitem', { name: 'Go on from here' }).click();
+    await page.getByRole('heading', { name: 'Upgrade Fastify 4 to 5 in all eleven services (copy)' }).waitFor();
+    await soon(() => page.getByRole('main').locator('.ask').count()).toBe(1);
+  });
+
+  test('are found again, however far back they stand', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.evaluate(() => {
+      standIn.world.messages.fastify = Array.from({ length: 300 }, (_, index) => ({
+        id: `m${index}`, role: index % 2 ? 'assistant' as const : 'user' as const, origin: 'user' as const, createdAt: index + 1, parts: [{ type: 'text' as const, id: `t${index}`, messageID: `m${index}`, text: `Line ${index}\n\n`.repeat(index % 2 ? 12 : 1) }],
+      }));
+    });
+    await open(page, 'Upgrade Fastify');
+    await page.keyboard.press('Control+Shift+M');
+    await page.keyboard.type('Line 20');
+    await page.getByRole('option', { name: 'Line 20', exact: false }).last().click();
+    const below = (words: string) => page.getByRole('main').getByText(words, { exact: true }).evaluate(element => element.getBoundingClientRect().top);
+    await soon(() => below('Line 20')).toBeLessThan(60);
+    await page.keyboard.press('Alt+PageDown');
+    await soon(() => below('Line 22')).toBeLessThan(60);
+  });
+});
+
 describe('files', () => {
   test('are written, kept while unsaved, and never written over what somebody else wrote', async () => {
     const page = await host.open({ scenario: 'busy' });

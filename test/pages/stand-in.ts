@@ -7,6 +7,7 @@ import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
 import { careAnswers } from './care-answers.ts';
+import { conversationAnswers } from './conversation-answers.ts';
 import { fileAnswers } from './file-answers.ts';
 import { harnessAnswers } from './harness-answers.ts';
 import { runningAnswers } from './running-answers.ts';
@@ -30,7 +31,7 @@ export class StandIn {
   constructor(world: World, config: AppConfig) {
     this.world = world;
     this.config = config;
-    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this), ...fileAnswers(this), ...careAnswers(this), ...runningAnswers(this), ...harnessAnswers(this) };
+    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this), ...fileAnswers(this), ...conversationAnswers(this), ...careAnswers(this), ...runningAnswers(this), ...harnessAnswers(this) };
   }
 
   emit<Name extends EventChannel>(channel: Name, ...payload: AppEvents[Name]): void {

@@ -1,12 +1,13 @@
 import { Paperclip, X } from 'lucide-react';
-import { memo, useEffect, useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from 'react';
+import { memo, useEffect, useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { isEmpty, type DraftFile } from '../state/drafts.ts';
+import { isEmpty, type DraftFile, type DraftReference } from '../state/drafts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { draftFile, scopeOf } from './attachments.ts';
+import { MessageField } from './message-field.tsx';
 import { TurnPickers } from './turn-pickers.tsx';
 
 const ACTIVITY_MS = 5_000;
@@ -31,9 +32,9 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   useEffect(() => { if (offers.length && installed && !thread.settings?.modelId) void workspace.settleModel(thread); }, [workspace, offers, installed, thread]);
   useEffect(() => { if (!catalogs.list.get().length) void catalogs.load(thread.projectId); }, [catalogs, thread.projectId]);
 
-  const write = (text: string) => {
+  const write = (text: string, reference?: DraftReference) => {
     outbox.release(thread.id);
-    drafts.change(thread, { ...draft, text });
+    drafts.change(thread, { ...draft, text, ...(reference && { references: [...draft.references ?? [], reference] }) });
     if (Date.now() - toldAt.current < ACTIVITY_MS) return;
     toldAt.current = Date.now();
     api.send('agent:noteUserActivity');
@@ -56,11 +57,6 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     await outbox.send(thread);
     setSending(false);
   };
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
-    event.preventDefault();
-    void send();
-  };
   const onPaste = (event: ClipboardEvent) => {
     if (!event.clipboardData.files.length) return;
     event.preventDefault();
@@ -74,7 +70,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
 
   return (
     <form className="composer" onSubmit={event => { event.preventDefault(); void send(); }} onDragOver={event => event.preventDefault()} onDrop={onDrop}><div className="col">
-      <textarea autoFocus={!waits} rows={1} aria-label="Message" disabled={locked} value={draft.text} onChange={event => write(event.target.value)} onKeyDown={onKeyDown} onPaste={onPaste}
+      {draft.replaces && <p className="fact replaces">Sent in place of an earlier message and what followed it.<button type="button" className="quiet" onClick={() => drafts.change(thread, { text: draft.text, files: draft.files })}>Send it as a new one</button></p>}
+      <MessageField thread={thread} autoFocus={!waits} disabled={locked} value={draft.text} onChange={write} onSend={() => void send()} onPaste={onPaste}
         placeholder={locked ? 'Another thread leads this one' : waits ? 'Answer the card, or say something else' : busy ? 'Steer this turn' : 'Say what you want done'} />
       {draft.files.length > 0 && (
         <div className="files">{draft.files.map(file => (

@@ -9,6 +9,7 @@ import { Ready } from '../ui/ready.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { ForeignRunLine, useForeignRun } from './foreign-run.tsx';
+import { JumpList } from './jump-list.tsx';
 import { RunningLine } from './running-line.tsx';
 import { TurnList } from './turn-list.tsx';
 import { makeTurnReader } from './turns.ts';
@@ -65,6 +66,7 @@ function Open({ thread, open: { conversation, changes } }: { thread: Thread; ope
         ? <TurnList turns={turns} thread={thread} conversation={conversation} changes={changes} cards={cards} hasOlder={load.hasOlder} grewAtStart={grewAtStart} leftAt={leftAt} />
         : <Empty thread={thread} />)}
       {load.state === 'ready' && <Ready mounted={messages.length} />}
+      <JumpList thread={thread} conversation={conversation} />
       {foreignRun ? <ForeignRunLine thread={thread} run={foreignRun} /> : <>
         <RunningLine thread={thread} conversation={conversation} turn={turns.at(-1)} cards={cards} />
         <HeldLine threadId={thread.id} />

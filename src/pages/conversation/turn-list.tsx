@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
-import { Virtualizer } from 'virtua';
+import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { changesByTurn } from '../changes/changes-of-turns.ts';
@@ -11,6 +11,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { TurnView } from './turn-view.tsx';
 import type { Turn } from './turns.ts';
+import { useJumps } from './use-jumps.ts';
 
 /** This close to the end counts as reading along. */
 const NEAR_END = 24;
@@ -36,6 +37,7 @@ export function TurnList({ turns, thread, conversation, changes, cards, hasOlder
   const { notices } = useWorkspace();
   const scroller = useRef<HTMLDivElement>(null);
   const follows = useRef(true);
+  const list = useRef<VirtualizerHandle>(null);
   const loading = useRef(false);
   const touchedAt = useRef(0);
   const held = useRef(false);
@@ -69,6 +71,8 @@ export function TurnList({ turns, thread, conversation, changes, cards, hasOlder
     if (scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
   }, [lastAsk]);
 
+  useJumps(conversation, turns, list, () => { follows.current = false; });
+
   const onScroll = () => {
     const element = scroller.current;
     if (!element) return;
@@ -89,7 +93,7 @@ export function TurnList({ turns, thread, conversation, changes, cards, hasOlder
   const last = turns.length - 1;
   return (
     <div ref={scroller} className="scroll" onScroll={onScroll} onWheel={touch} onKeyDown={touch} onTouchMove={touch} onPointerDown={hold} role="region" aria-label="Conversation" tabIndex={0}>
-      <Virtualizer scrollRef={scroller} itemSize={TURN_HEIGHT} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []}>
+      <Virtualizer ref={list} scrollRef={scroller} itemSize={TURN_HEIGHT} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []}>
         {turns.map((turn, index) => (
           <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} changes={changes} changed={changedBy.get(turn.id)}
             running={busy && index === last} asked={index === last ? asked : undefined} leftAt={index === last ? leftAt : null}>

@@ -5,6 +5,7 @@ import { TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../state/changes.ts';
 import { Mark } from '../ui/mark.tsx';
 import { atTime } from '../ui/times.ts';
+import { AskActions } from './ask-actions.tsx';
 import { Markdown } from './markdown.tsx';
 import { AgentRow, DidRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
 import type { Task } from './tools.ts';
@@ -32,7 +33,7 @@ export const TurnView = memo(function TurnView({ turn, first, folder, changes, c
   const unseen = leftAt === null || items.every(item => item.time > leftAt) ? -1 : items.findIndex(item => item.time > leftAt);
   return (
     <article className={first ? 'turn begins' : 'turn'}>
-      {turn.ask && <Ask ask={turn.ask} />}
+      {turn.ask && <Ask turn={{ ...turn, ask: turn.ask }} />}
       <div className="col">
         {items.map((item, index) => [
           index === unseen && leftAt !== null && <p key="left-off" className="left-off">You left here at {atTime(leftAt)}</p>,
@@ -45,11 +46,12 @@ export const TurnView = memo(function TurnView({ turn, first, folder, changes, c
   );
 });
 
-function Ask({ ask }: { ask: NonNullable<Turn['ask']> }) {
+function Ask({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask']> } }) {
+  const { ask } = turn;
   const text = ask.text || ask.files.map(file => file.filename ?? 'a file').join(', ');
   return (
     <div className="ask"><div className="in"><div className="col">
-      <p data-line={text.split('\n', 1)[0]}>{text}</p><span className="fact">{atTime(ask.message.createdAt)}</span>
+      <p data-line={text.split('\n', 1)[0]}>{text}</p><span className="fact"><AskActions turn={turn} />{atTime(ask.message.createdAt)}</span>
       {ask.files.length > 0 && <div className="files">{ask.files.map(file => <span key={file.id} className="file"><Paperclip className="i" />{file.filename ?? 'File'}</span>)}</div>}
     </div></div></div>
   );

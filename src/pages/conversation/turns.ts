@@ -19,6 +19,8 @@ export type TurnItem = { id: string; time: number } & (
 
 export interface Turn {
   id: string;
+  /** The message that ends it. */
+  lastId: string;
   /** Absent when the conversation begins with an answer. */
   ask?: { message: AgentMessage; text: string; files: FilePart[] };
   items: TurnItem[];
@@ -64,7 +66,7 @@ function turnOf(messages: AgentMessage[]): Turn {
   const files = asked?.parts.filter(part => part.type === 'file') ?? [];
   const items = withOneTaskList(joinLooks(answers.flatMap(itemsOf)));
   const ask = asked && { message: asked, text: textOf(asked), files };
-  return { id: first?.id ?? '', items, ...(ask && { ask }) };
+  return { id: first?.id ?? '', lastId: messages.at(-1)?.id ?? '', items, ...(ask && { ask }) };
 }
 
 function textOf(message: AgentMessage): string {

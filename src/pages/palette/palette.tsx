@@ -1,84 +1,27 @@
-import { Search } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { commandsFor } from '../state/commands.ts';
 import { searchThreads } from '../state/thread-search.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { faceOf } from '../threads/thread-face.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { Mark, type MarkName } from '../ui/mark.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { useNow } from '../ui/use-now.ts';
-import { highlight, rankOf } from './matching.tsx';
-
-interface Hit {
-  id: string;
-  group: string;
-  title: string;
-  where?: string;
-  mark?: MarkName;
-  keys?: string;
-  run: () => void;
-}
+import { Chooser, type Hit } from './chooser.tsx';
+import { useFoundFiles } from './use-found-files.ts';
+import { rankOf } from './matching.tsx';
 
 const MOST_COMMANDS = 8;
 const MOST_THREADS = 8;
 
-/** One field that reaches every command and every thread. */
+/** One field that reaches every command, every thread and every file. */
 export function Palette() {
-  const workspace = useWorkspace();
-  const { navigation } = workspace;
+  const { navigation } = useWorkspace();
   const [query, setQuery] = useState('');
-  const [at, setAt] = useState(0);
   const hits = useHits(query.trim());
-  const list = useRef<HTMLUListElement>(null);
-  const cameFrom = useRef(document.activeElement);
-  const chosen = Math.min(at, hits.length - 1);
-
-  useEffect(() => { list.current?.querySelector('[aria-selected]')?.scrollIntoView({ block: 'nearest' }); }, [chosen]);
-  useEffect(() => () => {
-    if (cameFrom.current instanceof HTMLElement && document.activeElement === document.body) cameFrom.current.focus();
-  }, []);
-
-  const run = (hit: Hit | undefined) => {
-    if (!hit) return;
-    navigation.togglePalette(false);
-    hit.run();
-  };
-  const onKeyDown = (event: KeyboardEvent) => {
-    const next = { ArrowDown: (chosen + 1) % hits.length, ArrowUp: (chosen - 1 + hits.length) % hits.length, PageDown: hits.length - 1, PageUp: 0 }[event.key];
-    if (event.key === 'Enter') run(hits[chosen]);
-    else if (event.key === 'Tab') event.preventDefault();
-    else if (next !== undefined && hits.length) setAt(next);
-    else return;
-    event.preventDefault();
-  };
-
   return (
-    <div className="over" onPointerDown={event => { if (event.target === event.currentTarget) navigation.togglePalette(false); }}>
-      <section className="palette" role="dialog" aria-modal="true" aria-label="Search and commands">
-        <label>
-          <Search className="i" />
-          <input autoFocus value={query} onChange={event => { setQuery(event.target.value); setAt(0); }} onKeyDown={onKeyDown} placeholder="Find a command or a thread"
-            role="combobox" aria-expanded="true" aria-controls="hits" aria-activedescendant={hits[chosen]?.id} aria-label="Search and commands" />
-          <kbd>Esc</kbd>
-        </label>
-        <ul ref={list} id="hits" role="listbox" aria-label="Found">{lines(hits, chosen, query.trim(), run)}</ul>
-        {!hits.length && <p className="none">Nothing is called that.</p>}
-        <footer><span>Enter runs it</span></footer>
-      </section>
-    </div>
+    <Chooser label="Search and commands" placeholder="Find a command, a thread or a file" nothing="Nothing is called that." query={query} onQuery={setQuery} hits={hits} onClose={() => navigation.togglePalette(false)} />
   );
-}
-
-function lines(hits: readonly Hit[], chosen: number, query: string, run: (hit: Hit) => void): ReactNode[] {
-  return hits.flatMap((hit, index) => [
-    hit.group !== hits[index - 1]?.group && <li key={hit.group} className="group" role="presentation">{hit.group}</li>,
-    <li key={hit.id} id={hit.id} className="hit" role="option" aria-selected={index === chosen || undefined} onClick={() => run(hit)}>
-      {hit.mark ? <Mark name={hit.mark} /> : <span className="m" />}
-      <span className="cut">{highlight(hit.title, query)}</span><span className="where">{hit.where}</span>{hit.keys && <kbd>{hit.keys}</kbd>}
-    </li>,
-  ]);
 }
 
 function useHits(query: string): Hit[] {
@@ -88,6 +31,7 @@ function useHits(query: string): Hit[] {
   const projects = useStore(workspace.projects.list);
   const cards = useStore(workspace.waiting.cards);
   const found = useFoundThreads(query);
+  const files = useFoundFiles(query);
   const now = useNow(60_000);
 
   return useMemo(() => {
@@ -109,8 +53,8 @@ function useHits(query: string): Hit[] {
         where: [project, face.fact].filter(Boolean).join(', '), run: () => void workspace.openFrom(thread.projectId, thread.id),
       };
     });
-    return query ? [...commands, ...threads] : [...threads, ...commands];
-  }, [workspace, keys, all, projects, cards, found, now, query]);
+    return query ? [...commands, ...threads, ...files] : [...threads, ...commands];
+  }, [workspace, keys, all, projects, cards, found, files, now, query]);
 }
 
 const NOBODY: readonly Thread[] = [];

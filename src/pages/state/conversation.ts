@@ -10,6 +10,7 @@ import { isEngineEvent } from './cards.ts';
 import type { Draft } from './drafts.ts';
 import { mergeMessages, withDelta, withNewestPage, withPart, type LiveMessages, type Messages } from './live-messages.ts';
 import { sentenceOf } from './notices.ts';
+import { referencesOf } from './prompt-references.ts';
 import { Store } from './store.ts';
 import type { Threads } from './threads.ts';
 
@@ -21,9 +22,14 @@ export interface Shown {
   grewAtStart: boolean;
 }
 
+/** To a message, or to the next one up or down. */
+export type Jump = { to: string; by?: undefined } | { to?: undefined; by: 1 | -1 };
+
 type SessionEvent = Extract<EngineEvent, { sessionId: string }>;
 
 const PAGE = 40;
+/** As much as is handed over at once, for a reader on the way to an old message. */
+const LARGEST_PAGE = 100;
 const MOST_UNCLAIMED = 5_000;
 const STREAM_PAGE = 100;
 
@@ -35,6 +41,9 @@ export class Conversation {
   readonly usage = new Store<UsageUpdatedEvent | null>(null);
   /** Why the last message, though kept, led to no turn. */
   readonly failure = new Store<string | null>(null);
+  /** The list of the person's messages is open. */
+  readonly choosing = new Store(false);
+  readonly jump = new Store<Jump | null>(null);
   readonly threadId: string;
   readonly #api: PageApi;
   readonly #threads: Threads;
@@ -46,6 +55,7 @@ export class Conversation {
   readonly #askedSessions = new Set<string>();
   /** What sessions that nobody knows yet have said: one of them may turn out to be ours. */
   #unclaimed: SessionEvent[] = [];
+  readonly #sending = new Set<string>();
 
   constructor(api: PageApi, threads: Threads, threadId: string) {
     this.#api = api;
@@ -87,11 +97,18 @@ export class Conversation {
     }
   }
 
-  async readOlder(): Promise<void> {
+  /** Reads as far back as the message stands, and brings it into view. */
+  async goTo(id: string): Promise<void> {
+    const isThere = () => this.#stored.some(message => message.id === id);
+    for (let state = this.load.get(); !isThere() && state.state === 'ready' && state.hasOlder; state = this.load.get()) await this.readOlder(LARGEST_PAGE);
+    if (isThere()) setTimeout(() => this.jump.set({ to: id }));
+  }
+
+  async readOlder(count = PAGE): Promise<void> {
     const thread = this.#thread();
     const first = this.#stored[0];
     if (!thread || !first) return;
-    const page = await this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, { createdAt: first.createdAt, id: first.id }, PAGE);
+    const page = await this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, { createdAt: first.createdAt, id: first.id }, count);
     this.#stored = [...messagesOf(page.messages), ...this.#stored];
     this.#show(true);
     this.load.set({ state: 'ready', hasOlder: page.hasOlder });
@@ -104,18 +121,43 @@ export class Conversation {
     const attachments = files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
     const text: AgentPart[] = draft.text ? [{ type: 'text', id: `${id}-text`, messageID: id, text: draft.text }] : [];
     this.#live = new Map(this.#live).set(id, { id, role: 'user', origin: 'user', parts: [...text, ...files], createdAt: Date.now() });
+    this.#sending.add(id);
     this.failure.set(null);
     this.#show();
     try {
       const thread = await addressee();
-      if (isThreadBusyStatus(thread.status)) await this.#api.invoke('agent:steerPrompt', thread.projectId, thread.id, draft.text, attachments, id);
-      else await this.#api.invoke('agent:sendPrompt', thread.projectId, thread.id, thread.settings ?? {}, draft.text, attachments, undefined, id);
+      const { threads: named, paths } = referencesOf(draft);
+      if (draft.replaces) await this.deleteFrom(draft.replaces);
+      if (isThreadBusyStatus(thread.status)) await this.#api.invoke('agent:steerPrompt', thread.projectId, thread.id, draft.text, attachments, id, undefined, named, paths);
+      else if (!await this.#runCommand(thread, draft.text)) {
+        await this.#api.invoke('agent:sendPrompt', thread.projectId, thread.id, thread.settings ?? {}, draft.text, attachments, undefined, id, undefined, named, paths);
+      }
     } catch (error) {
       await this.#readNewest();
       this.#forget(id);
       if (!this.#stored.some(message => message.id === id)) throw error;
       this.failure.set(sentenceOf(error));
+    } finally {
+      this.#sending.delete(id);
     }
+  }
+
+  /** Takes a message out of the conversation with everything after it. */
+  async deleteFrom(id: string): Promise<void> {
+    const thread = this.#thread();
+    if (!thread) return;
+    await this.#api.invoke('agent:deleteMessages', thread.projectId, thread.id, id, 'down');
+    this.#live = this.#unsent();
+    await this.#readNewest();
+  }
+
+  /** A message that begins with a command of the agent's is one, once the agent is there to take it. */
+  async #runCommand(thread: Thread, text: string): Promise<boolean> {
+    const [, name, args = ''] = /^\/(\S+)(?:\s+([^]*))?$/.exec(text) ?? [];
+    if (!name || !thread.sessionId) return false;
+    const command = (await this.#api.invoke('agent:listCommands', thread.projectId, thread.id)).find(each => each.name === name);
+    if (command) await this.#api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args);
+    return command !== undefined;
   }
 
   #onEvent(event: EngineEvent): void {
@@ -186,7 +228,7 @@ export class Conversation {
     if (!page) return;
     const messages = messagesOf(page.messages);
     this.#stored = withNewestPage(this.#stored, messages);
-    if (!this.#isBusy() && messages.at(-1)?.role === 'assistant') this.#live = new Map();
+    if (!this.#isBusy() && messages.at(-1)?.role === 'assistant') this.#live = this.#unsent();
     this.#show();
   }
 
@@ -199,6 +241,11 @@ export class Conversation {
       const known = this.#live.get(part.messageID)?.parts.some(each => each.id === part.id);
       if (!known) this.#live = withPart(this.#live, part, began);
     }
+  }
+
+  /** What is on its way stands on the page and nowhere else yet. */
+  #unsent(): LiveMessages {
+    return new Map([...this.#live].filter(([id]) => this.#sending.has(id)));
   }
 
   #forget(id: string): void {

@@ -10,10 +10,18 @@ export interface DraftFile {
   size?: number;
 }
 
+/** A file, a folder or another conversation that the text names behind an @. */
+export type DraftReference =
+  | { kind: 'file' | 'directory'; word: string; path: string }
+  | { kind: 'thread'; word: string; threadId: string; projectId: string; title: string };
+
 /** What stands in a thread's composer and has not been sent. */
 export interface Draft {
   text: string;
   files: readonly DraftFile[];
+  references?: readonly DraftReference[];
+  /** An earlier message that goes, with everything after it, when this one is sent. */
+  replaces?: string;
 }
 
 export const EMPTY_DRAFT: Draft = { text: '', files: [] };
@@ -97,7 +105,10 @@ function parseDraft(json: string | null): Draft {
   try {
     const value: unknown = JSON.parse(json);
     if (!isRecord(value) || typeof value.text !== 'string') return EMPTY_DRAFT;
-    return { text: value.text, files: Array.isArray(value.files) ? value.files.filter(isDraftFile) : [] };
+    return {
+      text: value.text, files: Array.isArray(value.files) ? value.files.filter(isDraftFile) : [],
+      ...(Array.isArray(value.references) && { references: value.references.filter(isReference) }), ...(typeof value.replaces === 'string' && { replaces: value.replaces }),
+    };
   } catch {
     return EMPTY_DRAFT;
   }
@@ -105,4 +116,9 @@ function parseDraft(json: string | null): Draft {
 
 function isDraftFile(value: unknown): value is DraftFile {
   return isRecord(value) && typeof value.path === 'string' && typeof value.name === 'string' && typeof value.mime === 'string';
+}
+
+function isReference(value: unknown): value is DraftReference {
+  if (!isRecord(value) || typeof value.word !== 'string') return false;
+  return value.kind === 'thread' ? typeof value.threadId === 'string' && typeof value.projectId === 'string' && typeof value.title === 'string' : typeof value.path === 'string';
 }

@@ -108,6 +108,22 @@ export class Threads {
     return this.#change(() => this.#api.invoke('thread:updateSettings', thread.projectId, thread.id, settings));
   }
 
+  /** Copies the conversation, up to a message if one is named, into a thread of its own. */
+  async fork(thread: Thread, { messageId, projectId }: { messageId?: string; projectId?: string } = {}): Promise<Thread | undefined> {
+    return this.#notices.attempt(async () => {
+      const fork = await this.#api.invoke('thread:fork', thread.projectId, thread.id, `${thread.title.slice(0, 200)} (copy)`, undefined, messageId, projectId);
+      this.put([fork]);
+      return fork;
+    });
+  }
+
+  async export(thread: Thread): Promise<void> {
+    await this.#notices.attempt(async () => {
+      const { path } = await this.#api.invoke('thread:exportTranscript', thread.projectId, thread.id);
+      this.#notices.add({ kind: 'info', message: `The conversation is written to ${path}`, action: { label: 'Show it', run: () => void this.#notices.attempt(() => this.#api.invoke('shell:revealPath', path)) } });
+    });
+  }
+
   async moveToScope(thread: Thread, scopeBucketId: string): Promise<void> {
     await this.#notices.attempt(async () => {
       const moved = await this.#api.invoke('thread:moveScope', thread.projectId, thread.id, scopeBucketId);

@@ -50,12 +50,22 @@ export function threadEntries(workspace: Workspace, thread: Thread, rename: () =
     thread.read
       ? { label: 'Mark as unread', disabled: !canMarkThreadUnread(thread.status), run: () => void threads.markUnread(thread) }
       : { label: 'Mark as read', run: () => void threads.markRead(thread) },
+    { label: 'Copy as a new thread', apart: true, run: () => void threads.fork(thread).then(fork => { if (fork) workspace.navigation.openThread(fork.id); }) },
+    ...otherProjects(workspace, thread),
+    { label: 'Write it to a file', run: () => void threads.export(thread) },
     { label: 'Archive', keys: 'Del', apart: true, run: () => void threads.archive(thread) },
     { label: 'Delete…', run: () => workspace.asked.set({
       title: 'Delete this thread?', text: `“${thread.title}” and its conversation go for good. Files it changed stay as they are.`,
       confirm: 'Delete', run: () => void threads.delete(thread),
     }) },
   ];
+}
+
+function otherProjects({ projects, threads, navigation }: Workspace, thread: Thread): MenuEntry[] {
+  const entries = (projects.list.get() ?? []).filter(project => project.id !== thread.projectId).map(project => ({
+    label: project.name, run: () => void threads.fork(thread, { projectId: project.id }).then(fork => { if (fork) navigation.openThread(fork.id); }),
+  }));
+  return entries.length ? [{ label: 'Copy to another project', entries }] : [];
 }
 
 /** Stands in place of the line it renames. */

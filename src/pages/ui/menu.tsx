@@ -1,5 +1,6 @@
 import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu';
 import { Menu as BaseMenu } from '@base-ui/react/menu';
+import { ChevronRight } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { Mark } from './mark.tsx';
 import { Keys } from './keys.tsx';
@@ -13,19 +14,32 @@ export interface MenuEntry {
   checked?: boolean;
   /** Draws a line above. */
   apart?: boolean;
-  run: () => void;
+  /** Further entries that open beside this one. */
+  entries?: readonly MenuEntry[];
+  run?: () => void;
 }
 
 function Entries({ entries }: { entries: readonly MenuEntry[] }): ReactNode {
   return entries.map(entry => (
     <div key={entry.label} role="presentation" className={entry.apart ? 'apart' : undefined}>
-      <BaseMenu.Item className="entry" disabled={entry.disabled} onClick={entry.run}>
+      {entry.entries ? <Submenu label={entry.label} entries={entry.entries} /> : <BaseMenu.Item className="entry" disabled={entry.disabled} onClick={entry.run}>
         {entry.checked !== undefined && <span className="ticked">{entry.checked && <Mark name="done" label="Chosen" />}</span>}
         <span className="cut">{entry.label}</span>
         {entry.keys && <Keys keys={entry.keys} />}
-      </BaseMenu.Item>
+      </BaseMenu.Item>}
     </div>
   ));
+}
+
+function Submenu({ label, entries }: { label: string; entries: readonly MenuEntry[] }) {
+  return (
+    <BaseMenu.SubmenuRoot>
+      <BaseMenu.SubmenuTrigger className="entry"><span className="cut">{label}</span><ChevronRight className="i" /></BaseMenu.SubmenuTrigger>
+      <BaseMenu.Portal>
+        <BaseMenu.Positioner className="floating" alignOffset={-4}><BaseMenu.Popup className="menu"><Entries entries={entries} /></BaseMenu.Popup></BaseMenu.Positioner>
+      </BaseMenu.Portal>
+    </BaseMenu.SubmenuRoot>
+  );
 }
 
 /** A button that opens a list of things to do. `trigger` is the button itself. */

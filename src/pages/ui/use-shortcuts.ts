@@ -26,6 +26,7 @@ export function useShortcuts(workspace: Workspace): void {
 function run(workspace: Workspace, id: ShortcutId): void {
   const { navigation } = workspace;
   const thread = workspace.openThread();
+  const conversation = workspace.open.get()?.conversation;
   switch (id) {
     case 'palette': return navigation.togglePalette();
     case 'next-waiting': return workspace.nextWaiting();
@@ -34,6 +35,9 @@ function run(workspace: Workspace, id: ShortcutId): void {
     case 'settings': return navigation.openSettings();
     case 'wide-changes': if (thread) navigation.openSheet({ kind: 'changes' }); return;
     case 'toggle-dock': return navigation.toggleDock();
+    case 'find-message': return conversation?.choosing.set(true);
+    case 'message-above': return conversation?.jump.set({ by: -1 });
+    case 'message-below': return conversation?.jump.set({ by: 1 });
     case 'write-message': return document.querySelector<HTMLElement>('.composer textarea')?.focus();
     case 'attach-files': return document.querySelector<HTMLElement>('.composer [data-attach]')?.click();
     case 'previous-thread': return step(workspace, -1);

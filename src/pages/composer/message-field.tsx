@@ -1,0 +1,61 @@
+import { useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { DraftReference } from '../state/drafts.ts';
+import { calledWord, useSuggestions, type CalledWord, type Suggestion } from './suggestions.ts';
+
+interface Props {
+  thread: Thread;
+  value: string;
+  placeholder: string;
+  disabled?: boolean;
+  autoFocus?: boolean;
+  onChange: (text: string, reference?: DraftReference) => void;
+  onSend: () => void;
+  onPaste?: (event: ClipboardEvent) => void;
+}
+
+/** Where a message is written. A slash offers the agent's commands, an @ the project's files and other conversations. */
+export function MessageField({ thread, value, placeholder, disabled, autoFocus, onChange, onSend, onPaste }: Props) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [called, setCalled] = useState<CalledWord | null>(null);
+  const [at, setAt] = useState(0);
+  const suggestions = useSuggestions(thread, called);
+  const chosen = Math.min(at, suggestions.length - 1);
+
+  const look = (text: string, cursor: number) => { setCalled(calledWord(text, cursor)); setAt(0); };
+  const take = (suggestion: Suggestion | undefined) => {
+    if (!suggestion || !called) return;
+    const before = `${value.slice(0, called.from)}${called.sign}${suggestion.word} `;
+    onChange(before + value.slice(called.from + 1 + called.query.length).trimStart(), suggestion.reference);
+    setCalled(null);
+    requestAnimationFrame(() => field.current?.setSelectionRange(before.length, before.length));
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    const steps: Record<string, (() => void) | undefined> = suggestions.length ? {
+      ArrowDown: () => setAt((chosen + 1) % suggestions.length), ArrowUp: () => setAt((chosen - 1 + suggestions.length) % suggestions.length),
+      Enter: () => take(suggestions[chosen]), Tab: () => take(suggestions[chosen]), Escape: () => setCalled(null),
+    } : {};
+    const step = event.shiftKey ? undefined : steps[event.key] ?? (event.key === 'Enter' ? onSend : undefined);
+    if (!step) return;
+    event.preventDefault();
+    step();
+  };
+
+  return (
+    <div className="message-field">
+      {suggestions.length > 0 && (
+        <ul id={`suggestions-${thread.id}`} className="suggestions" role="listbox" aria-label="Suggestions">
+          {suggestions.map((suggestion, index) => (
+            <li key={suggestion.id} id={`suggestion-${index}`} className="hit" role="option" aria-selected={index === chosen || undefined} onPointerDown={event => { event.preventDefault(); take(suggestion); }}>
+              <span>{suggestion.title}</span><span className="where">{suggestion.where}</span>
+            </li>
+          ))}
+        </ul>
+      )}
+      <textarea ref={field} autoFocus={autoFocus} rows={1} aria-label="Message" disabled={disabled} value={value} placeholder={placeholder} onPaste={onPaste} onKeyDown={onKeyDown}
+        onChange={event => { onChange(event.target.value); look(event.target.value, event.target.selectionStart); }} onBlur={() => setCalled(null)}
+        aria-autocomplete="list" aria-controls={suggestions.length ? `suggestions-${thread.id}` : undefined} aria-activedescendant={suggestions.length ? `suggestion-${chosen}` : undefined} />
+    </div>
+  );
+}

@@ -1,0 +1,65 @@
+import { useEffect, useState } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { DraftReference } from '../state/drafts.ts';
+import { placeOfThread, restOf } from '../state/file-place.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { useAnswer } from '../ui/use-answer.ts';
+
+/** What a word that is being typed may stand for. */
+export interface Suggestion {
+  id: string;
+  /** Takes the place of the word, without its sign. */
+  word: string;
+  title: string;
+  where: string;
+  reference?: DraftReference;
+}
+
+/** The word before the cursor, when it begins with a sign that calls for suggestions. */
+export interface CalledWord {
+  sign: '/' | '@';
+  from: number;
+  query: string;
+}
+
+const MOST = 8;
+
+/** A command stands at the beginning, a reference behind any space. */
+export function calledWord(text: string, cursor: number): CalledWord | null {
+  const before = text.slice(0, cursor);
+  const command = /^\/(\S*)$/.exec(before);
+  if (command) return { sign: '/', from: 0, query: command[1] ?? '' };
+  const reference = /(?:^|\s)@(\S*)$/.exec(before);
+  return reference ? { sign: '@', from: cursor - (reference[1]?.length ?? 0) - 1, query: reference[1] ?? '' } : null;
+}
+
+export function useSuggestions(thread: Thread, called: CalledWord | null): Suggestion[] {
+  const { api, threads } = useWorkspace();
+  const key = called ? `${thread.id} ${called.sign}${called.query}` : '';
+  const [settled, setSettled] = useState('');
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(key), 60);
+    return () => clearTimeout(timer);
+  }, [key]);
+
+  const answer = useAnswer(settled, async (): Promise<Suggestion[]> => {
+    if (!called || settled !== key) return [];
+    const query = called.query.toLowerCase();
+    if (called.sign === '/') {
+      const commands = await api.invoke('agent:listCommands', thread.projectId, thread.id);
+      return commands.filter(({ name }) => name.toLowerCase().includes(query))
+        .sort((a, b) => Number(b.name.toLowerCase().startsWith(query)) - Number(a.name.toLowerCase().startsWith(query)) || a.name.localeCompare(b.name))
+        .slice(0, MOST).map(({ id, name, description = '' }) => ({ id, word: name, title: `/${name}`, where: description }));
+    }
+    const place = placeOfThread(thread);
+    const entries = query ? await api.invoke('projectFiles:search', place.projectId, query, 'all', ...restOf(place)) : await api.invoke('projectFiles:list', place.projectId, '', ...restOf(place));
+    const paths = entries.map(({ kind, name, path }): Suggestion => ({ id: path, word: path, title: name, where: path, reference: { kind, word: path, path } }));
+    const named = query ? [...threads.all.get().values()].filter(each => each.id !== thread.id && each.title.toLowerCase().includes(query)) : [];
+    const conversations = named.slice(0, 3).map(({ id, projectId, title }): Suggestion => {
+      const word = title.trim().replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 60);
+      return { id, word, title, where: 'Conversation', reference: { kind: 'thread', word, threadId: id, projectId, title } };
+    });
+    return [...paths.slice(0, MOST - conversations.length), ...conversations];
+  });
+  return called ? answer?.value ?? [] : [];
+}

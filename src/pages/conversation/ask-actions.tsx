@@ -1,0 +1,45 @@
+import { Ellipsis } from 'lucide-react';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import type { FilePart } from '../../lib/types/agent-message.ts';
+import type { Draft } from '../state/drafts.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import type { Turn } from './turns.ts';
+import { useOpenThread } from './use-open-thread.ts';
+
+/** What can be done with a message of the person's and all that followed it. */
+export function AskActions({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask']> } }) {
+  const workspace = useWorkspace();
+  const { drafts, notices, threads } = workspace;
+  const thread = useOpenThread();
+  const conversation = workspace.open.get()?.conversation;
+  if (!thread || !conversation) return null;
+  const { message, text, files } = turn.ask;
+  const busy = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval' || thread.userInputLocked;
+  const again: Draft = { text, files: files.flatMap(draftFileOf), replaces: message.id };
+  const answer = turn.items.flatMap(item => (item.kind === 'text' ? [item.text] : [])).join('\n\n');
+  const copy = (words: string) => void navigator.clipboard.writeText(words);
+  const edit = () => {
+    drafts.change(thread, again);
+    document.querySelector<HTMLElement>('.composer textarea')?.focus();
+  };
+  const entries: MenuEntry[] = [
+    { label: 'Copy the message', run: () => copy(text) },
+    { label: 'Copy the answer', disabled: !answer, run: () => copy(answer) },
+    { label: 'Write it anew', disabled: busy, apart: true, run: edit },
+    { label: 'Send it again', disabled: busy, run: () => void notices.attempt(() => conversation.send(again, () => workspace.requireModel(thread))) },
+    { label: 'Go on from here in a new thread', run: () => void threads.fork(thread, { messageId: turn.lastId }).then(fork => { if (fork) workspace.navigation.openThread(fork.id); }) },
+    { label: 'Delete from here on…', disabled: busy, apart: true, run: () => workspace.asked.set({
+      title: 'Delete from here on?', text: 'This message and everything after it go for good. Files that were changed stay as they are.', confirm: 'Delete',
+      run: () => void notices.attempt(() => conversation.deleteFrom(message.id)),
+    }) },
+  ];
+  return <Menu entries={entries} trigger={<button type="button" className="icon" aria-label="More for this message" title="More"><Ellipsis className="i" /></button>} />;
+}
+
+/** Only a file of this machine can be attached again. */
+function draftFileOf({ url, mime, filename }: FilePart): Draft['files'][number][] {
+  if (!url.startsWith('file://')) return [];
+  const path = decodeURIComponent(new URL(url).pathname).replace(/^\/(?=[A-Za-z]:)/, '');
+  return [{ path, mime, name: filename ?? path.split('/').at(-1) ?? path }];
+}

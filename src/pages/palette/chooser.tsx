@@ -1,0 +1,80 @@
+import { Search } from 'lucide-react';
+import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { Mark, type MarkName } from '../ui/mark.tsx';
+import { highlight } from './matching.tsx';
+
+export interface Hit {
+  id: string;
+  /** Stands above the first of its kind. */
+  group: string;
+  title: string;
+  where?: string;
+  mark?: MarkName;
+  keys?: string;
+  run: () => void;
+}
+
+interface Props {
+  label: string;
+  placeholder: string;
+  /** Said when nothing fits. */
+  nothing: string;
+  query: string;
+  onQuery: (query: string) => void;
+  hits: readonly Hit[];
+  onClose: () => void;
+}
+
+/** One field in front of everything, and what fits to it below. */
+export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onClose }: Props) {
+  const [at, setAt] = useState(0);
+  const list = useRef<HTMLUListElement>(null);
+  const cameFrom = useRef(document.activeElement);
+  const chosen = Math.min(at, hits.length - 1);
+
+  useEffect(() => { list.current?.querySelector('[aria-selected]')?.scrollIntoView({ block: 'nearest' }); }, [chosen]);
+  useEffect(() => () => {
+    if (cameFrom.current instanceof HTMLElement && document.activeElement === document.body) cameFrom.current.focus();
+  }, []);
+
+  const run = (hit: Hit | undefined) => {
+    if (!hit) return;
+    onClose();
+    hit.run();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const next = { ArrowDown: (chosen + 1) % hits.length, ArrowUp: (chosen - 1 + hits.length) % hits.length, PageDown: hits.length - 1, PageUp: 0 }[event.key];
+    if (event.key === 'Enter') run(hits[chosen]);
+    else if (event.key === 'Escape') onClose();
+    else if (event.key === 'Tab') event.preventDefault();
+    else if (next !== undefined && hits.length) setAt(next);
+    else return;
+    event.preventDefault();
+  };
+
+  return (
+    <div className="over" onPointerDown={event => { if (event.target === event.currentTarget) onClose(); }}>
+      <section className="palette" role="dialog" aria-modal="true" aria-label={label}>
+        <label>
+          <Search className="i" />
+          <input autoFocus value={query} onChange={event => { onQuery(event.target.value); setAt(0); }} onKeyDown={onKeyDown} placeholder={placeholder}
+            role="combobox" aria-expanded="true" aria-controls="hits" aria-activedescendant={hits[chosen]?.id} aria-label={label} />
+          <kbd>Esc</kbd>
+        </label>
+        <ul ref={list} id="hits" role="listbox" aria-label="Found">{lines(hits, chosen, query.trim(), run)}</ul>
+        {!hits.length && <p className="none">{nothing}</p>}
+        <footer><span>Enter goes there</span></footer>
+      </section>
+    </div>
+  );
+}
+
+function lines(hits: readonly Hit[], chosen: number, query: string, run: (hit: Hit) => void): ReactNode[] {
+  return hits.flatMap((hit, index) => [
+    hit.group !== hits[index - 1]?.group && <li key={hit.group} className="group" role="presentation">{hit.group}</li>,
+    <li key={hit.id} id={hit.id} className="hit" role="option" aria-selected={index === chosen || undefined} onClick={() => run(hit)}>
+      {hit.mark ? <Mark name={hit.mark} /> : <span className="m" />}
+      <span className="cut">{highlight(hit.title, query)}</span><span className="where">{hit.where}</span>{hit.keys && <kbd>{hit.keys}</kbd>}
+    </li>,
+  ]);
+}

@@ -1,0 +1,32 @@
+import { makeThread } from './fixtures.ts';
+import type { Handlers, StandIn } from './stand-in.ts';
+
+/** What can be done with the messages of a thread. */
+export function conversationAnswers(standIn: StandIn): Handlers {
+  const { world } = standIn;
+  const messagesOf = (threadId: string) => world.messages[threadId] ?? [];
+  return {
+    'thread:loadUserMessages': (_projectId, id) => messagesOf(id).filter(({ role }) => role === 'user').map(({ id: messageId, createdAt, parts }) => ({
+      id: messageId, createdAt, isAction: false, content: parts.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n'),
+    })),
+    'agent:deleteMessages': (_projectId, id, messageId) => {
+      const at = messagesOf(id).findIndex(message => message.id === messageId);
+      return world.messages[id] = messagesOf(id).slice(0, at < 0 ? undefined : at);
+    },
+    'agent:listCommands': () => [
+      { id: 'c1', harnessId: 'claude-code', name: 'review', source: 'command', description: 'Review the changes that are not committed yet' },
+      { id: 'c2', harnessId: 'claude-code', name: 'release-notes', source: 'skill', description: 'Write the notes of the next release' },
+      { id: 'c3', harnessId: 'claude-code', name: 'compact', source: 'command', description: 'Summarise the conversation so far' },
+    ],
+    'agent:runCommand': () => undefined,
+    'thread:fork': (projectId, id, title, _checkpoint, messageId, target) => {
+      const thread = makeThread(target ?? projectId, `fork-${world.threads.length}`, title, 'completed', 0);
+      world.threads.push(thread);
+      const last = messagesOf(id).findIndex(message => message.id === messageId);
+      world.messages[thread.id] = structuredClone(last < 0 ? messagesOf(id) : messagesOf(id).slice(0, last + 1));
+      return thread;
+    },
+    'thread:exportTranscript': () => ({ path: '/home/maria/code/ledger-api/.tdl/transcripts/webhooks.md', location: 'project' }),
+    'shell:revealPath': () => true,
+  };
+}
