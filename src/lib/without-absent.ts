@@ -1,8 +1,9 @@
 /** A copy without the fields that hold `undefined`: they would count as present in a comparison or a merge. */
 export function withoutAbsent<T extends object>(record: T): T {
-  const present = { ...record };
-  for (const key in present) {
-    if (present[key] === undefined) delete present[key];
+  // Built up rather than cut down: deleting fields makes an object slow, and lists have thousands of them.
+  const present: Partial<T> = {};
+  for (const key in record) {
+    if (record[key] !== undefined) present[key] = record[key];
   }
-  return present;
+  return present as T;
 }
