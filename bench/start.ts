@@ -1,12 +1,15 @@
-// From the start of the app to its window and to the conversation in it, and how long a page waits for an answer: node bench/start.ts [starts]
+// From the start of the app to its window and to the conversation in it, how long a page waits for an answer, and the memory at rest: node bench/start.ts [starts]
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
 import { printFigures } from './figures.ts';
 
 const THREADS = 1_000;
 const ROUND_TRIPS = 1_000;
+/** By then everything that starts behind the window has come to rest. */
+const REST_MS = 10_000;
 const REPORT = 'startup phases ';
 
 type Phases = Record<string, number>;
@@ -44,6 +47,13 @@ function measureRoundTrips(page: Page): Promise<number[]> {
   }, ROUND_TRIPS);
 }
 
+/** What the process keeps to itself, and what it has in memory with the files it shares. */
+function readMemory(pid: number): { own: number; all: number } {
+  const status = readFileSync(`/proc/${pid}/status`, 'utf8');
+  const read = (name: string): number => Number(new RegExp(`^${name}:\\s+(\\d+) kB`, 'm').exec(status)?.[1]) / 1024;
+  return { own: read('RssAnon'), all: read('VmRSS') };
+}
+
 using home = new TestHome();
 {
   await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('project')]] });
@@ -52,14 +62,19 @@ using home = new TestHome();
 }
 const before = readPhases(home).length;
 const roundTrips: number[] = [];
+const memory: ReturnType<typeof readMemory>[] = [];
 const starts = Number(process.argv[2] ?? 5);
 for (let start = 1; start <= starts; start += 1) {
   await using app = await RunningApp.start(home);
   await waitFor(() => readPhases(home)[before + start - 1], 60_000);
   roundTrips.push(...await measureRoundTrips(app.page));
+  await pause(REST_MS);
+  if (app.process.pid) memory.push(readMemory(app.process.pid));
   await app.stop();
 }
 const phases = readPhases(home).slice(before);
 printFigures('start to painted window', phases.map((each) => each['window:visualReady'] ?? Number.NaN));
 printFigures(`start to conversation, ${THREADS} threads`, phases.map((each) => each['conversation:ready'] ?? Number.NaN));
 printFigures('page to main process and back', roundTrips, 'ms', 2);
+printFigures(`memory of the main process at rest, ${THREADS} threads`, memory.map(({ all }) => all), 'MB');
+printFigures('of it not shared with other processes', memory.map(({ own }) => own), 'MB');
