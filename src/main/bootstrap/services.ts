@@ -138,6 +138,9 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   });
   pipeline.add('services', 'thread drafts', () => threadManager.flushDraftWrites());
   const threadCreation = new ThreadCreationCoordinator(Logger);
+  pipeline.add('services', 'new threads', () => threadCreation.settled());
+  const threadDeletion = new ThreadDeletionCoordinator(Logger);
+  pipeline.add('before', 'threads being deleted', () => threadDeletion.settled());
 
   const { projectFilesService } = createFileServices({
     shell, pipeline, projects: projectManager, backgroundIo, scopeRoots, later: { get chatEngine() { return chatEngine; } },
@@ -202,7 +205,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
     moveToTrash, editorService, openInEditor: (editorId, path) => editorService.openInEditor(editorId, path, 'file'),
     recordUserFileSave: (...save) => chatEngine.recordUserFileSave(...save),
     revealInFileManager: (path) => external.showInFolder(path),
-    retainTemporaryAttachment, checkpointManager, activeTurns: chatEngine.units['threads-title'], threadManager, threadBroadcast, threadCreation, threadDeletion: new ThreadDeletionCoordinator(Logger),
+    retainTemporaryAttachment, checkpointManager, activeTurns: chatEngine.units['threads-title'], threadManager, threadBroadcast, threadCreation, threadDeletion,
     threadBranches: new ThreadBranchSettler({
       log: Logger,
       getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),

@@ -33,7 +33,10 @@ test('a failed or abandoned creation releases its readers, who can ask', async (
   await reader;
   expect(threads.didFinalizationFail('b')).toBe(true);
   threads.begin('b', async () => {});
-  await threads.awaitReady('b');
+  const stored = vi.fn();
+  threads.begin('c', async () => stored());
+  await threads.settled();
+  expect(stored).toHaveBeenCalledOnce();
   expect(threads.didFinalizationFail('b')).toBe(false);
   expect(onError).toHaveBeenCalledOnce();
   expect(detached).toHaveBeenCalledWith(true);

@@ -85,6 +85,11 @@ export class ThreadCreationCoordinator {
     return this.#failed.has(threadId);
   }
 
+  /** Once every row that was promised to a page is stored. Never rejects. */
+  async settled(): Promise<void> {
+    for (let tail; tail !== this.#tail;) await (tail = this.#tail);
+  }
+
   #closeGate(threadId: string, gate: Promise<void>): void {
     if (this.#finalizing.get(threadId) === gate) this.#finalizing.delete(threadId);
   }

@@ -4,7 +4,7 @@ import type { Log } from '../system/logger.ts';
 /** Keeps one deletion per thread in flight; those of different threads run side by side. */
 export class ThreadDeletionCoordinator {
   readonly #log: Log;
-  readonly #deleting = new Set<string>();
+  readonly #deleting = new Map<string, Promise<void>>();
 
   constructor(log: Log) {
     this.#log = log;
@@ -14,8 +14,12 @@ export class ThreadDeletionCoordinator {
   begin(projectId: string, threadId: string, work: () => Promise<void>, onError?: (error: unknown) => void | Promise<void>): void {
     const key = `${projectId}:${threadId}`;
     if (this.#deleting.has(key)) return;
-    this.#deleting.add(key);
-    void this.#run(projectId, threadId, work, onError).finally(() => this.#deleting.delete(key));
+    this.#deleting.set(key, this.#run(projectId, threadId, work, onError).finally(() => this.#deleting.delete(key)));
+  }
+
+  /** A thread that was deleted just before the app quits is not there again after the next start. Never rejects. */
+  async settled(): Promise<void> {
+    await Promise.all(this.#deleting.values());
   }
 
   async #run(projectId: string, threadId: string, work: () => Promise<void>, onError?: (error: unknown) => void | Promise<void>): Promise<void> {
