@@ -39,6 +39,17 @@ test('what is not installed is remembered until a forced look', async () => {
   expect((await discoverHarnessRuntimes(['agent-late'], { force: true })).get('agent-late')).not.toBeNull();
 });
 
+test('a project inside a Linux distribution is served by what is installed there, else by Windows', async () => {
+  await program('agent-both', 'true');
+  await program('agent-windows', 'true');
+  const inLinux = (command: string) => ({ command, executable: 'wsl.exe', resolvedPath: `/usr/bin/${command}`, target: { kind: 'wsl', distribution: 'Debian' } } as const);
+  const wsl = { discover: async (commands: readonly string[]) => new Map(commands.filter((name) => /both|linux/.test(name)).map((name) => [name, inLinux(name)])) };
+  const placesFor = async (projectPath: string) => Object.fromEntries([...await discoverHarnessRuntimes(['agent-both', 'agent-linux', 'agent-windows', 'agent-no'], { projectPath }, wsl)]
+    .map(([name, runtime]) => [name, runtime?.target.kind ?? null]));
+  expect(await placesFor('C:\\work')).toEqual({ 'agent-both': 'native', 'agent-linux': 'wsl', 'agent-windows': 'native', 'agent-no': null });
+  expect(await placesFor('\\\\wsl$\\Debian\\home')).toEqual({ 'agent-both': 'wsl', 'agent-linux': 'wsl', 'agent-windows': 'native', 'agent-no': null });
+});
+
 test("a harness keeps its temporary files in the folder it works in, and its failure says what it said", async () => {
   const invocation = await prepareHarnessInvocation('codex', ['exec'], { cwd: home });
   const temporary = join(home, '.tdl', 'tmp');

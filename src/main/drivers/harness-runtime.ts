@@ -6,6 +6,8 @@ import type { HarnessExecutionTarget } from '../../lib/types/harness.ts';
 import { runProgram } from '../system/run-program.ts';
 import { commandRequiresShell, resolveExecutablePathAsync } from './executable-path.ts';
 import { buildProcessEnvironmentAsync } from './process-environment.ts';
+import { buildWslProcessEnvironment, decodeWslOutput, distributionFromUncPath, inside, WslHost } from './wsl-runtime.ts';
+import type { WslRuntime } from './wsl-runtime.ts';
 
 /** Where one command runs. */
 export interface HarnessRuntime {
@@ -66,27 +68,46 @@ const RUNTIME_LIFETIME_MS = 60_000;
 const MAX_CACHED = 64;
 const PI_PACKAGE = '@earendil-works/pi-coding-agent';
 
+const windowsLinux = new WslHost();
 const runtimes = new Map<string, { runtime: HarnessRuntime | null; checkedAt: number }>();
 
-/** Where each command runs on this machine, or null when it is not installed. */
-export async function discoverHarnessRuntimes(commands: readonly string[], { force = false } = {}): Promise<Map<string, HarnessRuntime | null>> {
+/**
+ * Where each command runs on this machine, or null when it is not installed. A project inside a Linux distribution of
+ * Windows prefers what is installed there.
+ */
+export async function discoverHarnessRuntimes(
+  commands: readonly string[], { force = false, projectPath }: { force?: boolean; projectPath?: string } = {}, wsl: Pick<WslHost, 'discover'> = windowsLinux,
+): Promise<Map<string, HarnessRuntime | null>> {
   const environment = await buildProcessEnvironmentAsync({ force });
+  const distribution = projectPath === undefined ? undefined : distributionFromUncPath(projectPath);
+  const keyOf = (command: string) => `${command}\0${distribution?.toLowerCase() ?? ''}`;
   const found = new Map<string, HarnessRuntime | null>();
+  const missing: string[] = [];
   for (const command of new Set(commands)) {
-    const cached = runtimes.get(command);
-    const fresh = cached && !force && Date.now() - cached.checkedAt < RUNTIME_LIFETIME_MS;
-    found.set(command, fresh ? cached.runtime : await bundledPiRuntime(command) ?? await nativeRuntime(command, environment));
+    const cached = runtimes.get(keyOf(command));
+    const isFresh = cached && !force && Date.now() - cached.checkedAt < RUNTIME_LIFETIME_MS;
+    const runtime = isFresh ? cached.runtime : await bundledPiRuntime(command) ?? (distribution === undefined ? await nativeRuntime(command, environment) : null);
+    found.set(command, runtime);
+    if (!runtime && !isFresh) missing.push(command);
+  }
+  const inLinux = await wsl.discover(missing, projectPath, force);
+  for (const command of missing) {
+    found.set(command, inLinux.get(command) ?? (distribution === undefined ? null : await nativeRuntime(command, environment)));
   }
   for (const [command, runtime] of found) {
-    runtimes.delete(command);
-    runtimes.set(command, { runtime, checkedAt: Date.now() });
+    runtimes.delete(keyOf(command));
+    runtimes.set(keyOf(command), { runtime, checkedAt: Date.now() });
   }
   for (const command of [...runtimes.keys()].slice(0, Math.max(0, runtimes.size - MAX_CACHED))) runtimes.delete(command);
   return found;
 }
 
-export async function resolveHarnessRuntime(command: string): Promise<HarnessRuntime | null> {
-  return (await discoverHarnessRuntimes([command])).get(command) ?? null;
+export async function resolveHarnessRuntime(command: string, projectPath?: string): Promise<HarnessRuntime | null> {
+  return (await discoverHarnessRuntimes([command], { ...(projectPath !== undefined && { projectPath }) })).get(command) ?? null;
+}
+
+export function isWslRuntime(runtime: HarnessRuntime): runtime is HarnessRuntime & WslRuntime {
+  return runtime.target.kind === 'wsl';
 }
 
 /** The Pi that ships with the app, run by the app's own runtime; null for other commands and where none ships. */
@@ -125,8 +146,9 @@ export async function prepareHarnessInvocation(
   if (platform !== 'win32') {
     return { ...place, command, args: [...args], shell: false, runtime: { command, executable: command, resolvedPath: command, target: { kind: 'native' } } };
   }
-  const runtime = await nativeRuntime(command, environment, platform);
+  const runtime = await resolveHarnessRuntime(command, cwd);
   if (!runtime) throw new Error(`${command} was not found on Windows or in any WSL distribution`);
+  if (isWslRuntime(runtime)) return { ...await windowsLinux.prepareLaunch(runtime, args, cwd, environment), shell: false, runtime };
   return { ...place, ...await prepareNativeInvocation(runtime, args, environment, platform), runtime };
 }
 
@@ -146,15 +168,20 @@ export async function prepareNativeInvocation(
 export async function probeHarnessRuntime(runtime: HarnessRuntime, args: readonly string[], env?: Record<string, string>): Promise<HarnessProbe> {
   try {
     const environment = env ?? await buildProcessEnvironmentAsync();
-    const start = runtime.target.kind === 'bundled'
-      ? { command: runtime.executable, args: [runtime.resolvedPath, ...args] }
-      : commandRequiresShell(runtime.executable) ? await prepareNativeInvocation(runtime, args, environment) : { command: runtime.executable, args };
-    const { code, signal, stdout, stderr } = decoded(await capture(start.command, start.args, { env: environment }));
+    const start = await probeOf(runtime, args, environment);
+    const { code, signal, stdout, stderr } = decoded(await capture(start.command, start.args, { env: isWslRuntime(runtime) ? buildWslProcessEnvironment(environment) : environment }));
     if (code === 0) return { ok: true, stdout, stderr };
     return { ok: false, reason: firstLine(stderr, stdout) || describeHarnessExit('Harness probe', code, signal) };
   } catch (error) {
     return { ok: false, reason: error instanceof Error ? error.message : String(error) };
   }
+}
+
+async function probeOf(runtime: HarnessRuntime, args: readonly string[], environment: Record<string, string>): Promise<{ command: string; args: readonly string[] }> {
+  const { executable, resolvedPath } = runtime;
+  if (isWslRuntime(runtime)) return { command: executable, args: inside(runtime.target.distribution, resolvedPath, ...args) };
+  if (runtime.target.kind === 'bundled') return { command: executable, args: [resolvedPath, ...args] };
+  return commandRequiresShell(executable) ? prepareNativeInvocation(runtime, args, environment) : { command: executable, args };
 }
 
 /** Runs a harness command to its end and answers what it printed; fails with its first line unless it exits with 0. */
@@ -195,16 +222,8 @@ async function nativeRuntime(command: string, environment: Record<string, string
   return path === undefined ? null : { command, executable: path, resolvedPath: path, target: { kind: 'native' } };
 }
 
-/** Windows tools answer in UTF-16 even through a pipe. */
-function decodeOutput(bytes: Buffer): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return bytes.toString('utf16le', 2);
-  let zeros = 0;
-  for (let offset = 1; offset < bytes.length; offset += 2) if (bytes[offset] === 0) zeros++;
-  return bytes.toString(zeros > bytes.length / 8 ? 'utf16le' : 'utf8');
-}
-
 function decoded<T extends { stdout: Buffer; stderr: Buffer }>(result: T): Omit<T, 'stdout' | 'stderr'> & { stdout: string; stderr: string } {
-  return { ...result, stdout: decodeOutput(result.stdout), stderr: decodeOutput(result.stderr) };
+  return { ...result, stdout: decodeWslOutput(result.stdout), stderr: decodeWslOutput(result.stderr) };
 }
 
 async function isFile(path: string): Promise<boolean> {

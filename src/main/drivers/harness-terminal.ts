@@ -1,9 +1,10 @@
 import { stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import { commandRequiresShell, resolveExecutablePathAsync } from './executable-path.ts';
-import { prepareNativeInvocation, resolveHarnessRuntime } from './harness-runtime.ts';
+import { isWslRuntime, prepareNativeInvocation, resolveHarnessRuntime } from './harness-runtime.ts';
 import type { HarnessRuntime } from './harness-runtime.ts';
 import { buildProcessEnvironmentAsync } from './process-environment.ts';
+import { inside } from './wsl-runtime.ts';
 
 export interface TerminalCommand {
   command: string;
@@ -15,6 +16,7 @@ export async function prepareHarnessTerminalHandoff(command: string, args: reado
   const runtime = await resolveHarnessRuntime(command);
   if (!runtime) throw new Error(`${command} was not found on Windows or in any WSL distribution`);
   if (runtime.target.kind === 'bundled') throw new Error(`${command} is bundled with Reroruv   there is no CLI install to hand off to`);
+  if (isWslRuntime(runtime)) return { command: runtime.executable, args: inside(runtime.target.distribution, runtime.resolvedPath, ...args), runtime };
   if (!commandRequiresShell(runtime.executable)) return { command: runtime.executable, args: [...args], runtime };
   return { ...await prepareNativeInvocation(runtime, args, await buildProcessEnvironmentAsync()), runtime };
 }
