@@ -51,13 +51,18 @@ test('what a turn used and cost is known, and a computer without room takes on n
   writeFileSync(room, 'queue');
   await message.fill('And again');
   await page.keyboard.press('Enter');
-  await page.getByText(/too short of memory/).first().waitFor();
+  await page.getByText('Sent as soon as there is room').waitFor();
+  expect(await message.inputValue()).toBe('And again');
   expect(await page.evaluate(([project, thread]) => api.invoke('system:threadResourceGate', project!, thread!), [projectId, id]))
     .toMatchObject({ wait: { action: 'queue', reason: 'cpu-and-memory-short' }, target: { kind: 'device' } });
   await app.screenshot('no-room');
 
-  // The program that started the app can steer it, too.
+  model.script({ text: 'Once more' });
   writeFileSync(room, 'proceed');
+  await page.getByRole('region', { name: 'Conversation' }).getByText('Once more').waitFor();
+  expect(await message.inputValue()).toBe('');
+
+  // The program that started the app can steer it, too.
   model.script({ text: 'At your service' });
   const requests = join(home.configRoot, 'probe-control');
   writeFileSync(join(requests, 'greet.json'), JSON.stringify({ id: 'greet', action: 'send', projectId, threadId: id, text: 'Are you there?' }));

@@ -49,20 +49,20 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   await using app = await RunningApp.start(home);
   const { page } = app;
 
-  await listen(page, 'clone');
-  const { destination } = await page.evaluate(async (url) => {
-    const { command, args, ...handoff } = await api.invoke('git:cloneHandoff', { url });
-    await api.invoke('pty:createCommand', 'clone', command, args, 80, 24, 600_000);
-    return handoff;
-  }, repository.url);
-  await output(page, 'clone').toContain('Username for');
-  await type(page, 'clone', 'ada\r');
-  await output(page, 'clone').toContain('Password for');
-  await type(page, 'clone', 'engine\r');
-  await output(page, 'clone').toContain('[exit 0]');
+  await page.getByRole('button', { name: 'Clone a repository' }).click();
+  await page.getByRole('textbox', { name: 'Address' }).fill(repository.url);
+  await page.keyboard.press('Enter');
+  const dialog = page.getByRole('dialog', { name: 'Clone ledger' });
+  await dialog.getByText('Username for').waitFor();
+  await page.keyboard.type('ada\n');
+  await dialog.getByText('Password for').waitFor();
+  await app.screenshot('clone');
+  await page.keyboard.type('engine\n');
+  await page.getByRole('navigation', { name: 'Threads' }).getByRole('region', { name: 'ledger' }).waitFor();
+  const destination = join(home.configRoot, 'projects-gh/ledger');
   expect(existsSync(join(destination, '.git/HEAD'))).toBe(true);
 
-  const project = await page.evaluate((path) => api.invoke('project:create', { name: 'Ledger', path }), destination);
+  const project = await page.evaluate(async () => (await api.invoke('project:list'))[0]!);
   const open = () => page.evaluate((projectId) => api.invoke('pty:create', 'shell', projectId, '', 80, 24), project.id);
   await listen(page, 'shell');
   const shell = await open();

@@ -40,14 +40,14 @@ function Areas() {
   return (
     <>
       <SectionHead title={`${size(totalBytes)} on this machine`}><button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}>Show the folder</button></SectionHead>
-      {areas.map(area => {
+      {areas.filter(area => area.bytes > 0).map(area => {
         const isBusy = busy === area.id || clearing.includes(area.id);
         return (
           <Setting key={area.id} name={area.label} note={area.detail}>
             <span className="figure">{size(area.bytes)}</span>
             <span className="do area-do">
               {/* Stale files are the business of the clean-up below. */}
-              {(area.action === 'delete' || area.action === 'vacuum') && <button type="button" className="plain" disabled={isBusy || area.bytes === 0} onClick={() => start(area)}>{isBusy ? 'At it' : area.actionLabel}</button>}
+              {(area.action === 'delete' || area.action === 'vacuum') && <button type="button" className="plain" disabled={isBusy} onClick={() => start(area)}>{isBusy ? 'At it' : area.actionLabel}</button>}
             </span>
           </Setting>
         );
