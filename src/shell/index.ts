@@ -1,4 +1,5 @@
 import type { App, AppPaths } from './app.ts';
+import type { Clipboard } from './clipboard.ts';
 import type { Dialogs } from './dialogs.ts';
 import type { Ipc } from './ipc.ts';
 import type { Protocol } from './protocol.ts';
@@ -6,6 +7,7 @@ import type { UtilityProcesses } from './utility-process.ts';
 import type { Windows } from './windows.ts';
 
 export * from './app.ts';
+export * from './clipboard.ts';
 export * from './dialogs.ts';
 export * from './event.ts';
 export * from './ipc.ts';
@@ -22,6 +24,8 @@ export interface Shell {
   readonly protocol: Protocol;
   readonly dialogs: Dialogs;
   readonly utilityProcess: UtilityProcesses;
+  /** Absent where windows are drawn off screen, or the desktop has no clipboard for programs. */
+  readonly clipboard?: Clipboard;
 }
 
 export interface ShellOptions {

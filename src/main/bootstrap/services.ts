@@ -205,6 +205,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
     moveToTrash, editorService, openInEditor: (editorId, path) => editorService.openInEditor(editorId, path, 'file'),
     recordUserFileSave: (...save) => chatEngine.recordUserFileSave(...save),
     revealInFileManager: (path) => external.showInFolder(path),
+    ...(shell.clipboard && { writeFilePathsToClipboard: (...copied) => shell.clipboard?.writeFiles(...copied) ?? Promise.resolve() }),
     retainTemporaryAttachment, checkpointManager, activeTurns: chatEngine.units['threads-title'], threadManager, threadBroadcast, threadCreation, threadDeletion,
     threadBranches: new ThreadBranchSettler({
       log: Logger,

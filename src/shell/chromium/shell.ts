@@ -1,4 +1,5 @@
 import { childUtilityProcesses } from '../child-utility-process.ts';
+import type { Clipboard } from '../clipboard.ts';
 import type { Shell, ShellOptions } from '../index.ts';
 import { IpcRegistry } from '../ipc-registry.ts';
 import { createDialogs } from '../native-dialogs.ts';
@@ -15,7 +16,7 @@ import { ChromiumWindows } from './windows.ts';
 
 export async function createChromiumShell(options: ShellOptions): Promise<Shell> {
   const { name, version, paths } = options;
-  const { surface, desktop } = await findDesktop(options);
+  const { surface, desktop, clipboard } = await findDesktop(options);
   const ipc = new IpcRegistry();
   const addresses = new PageAddresses(paths.pages);
   let answerFile: ProtocolHandler = () => new Response(null, { status: 404 });
@@ -46,15 +47,16 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
     protocol: { handle: (_scheme, handler) => { answerFile = handler; } },
     dialogs: createDialogs({ answers: options.dialogAnswers, nativeIdOf: window => windows.nativeIdOf(window) }),
     utilityProcess: childUtilityProcesses,
+    ...(clipboard && { clipboard }),
   };
 }
 
-async function findDesktop({ name, headless }: ShellOptions): Promise<{ surface: BrowserOptions['surface']; desktop: Desktop }> {
+async function findDesktop({ name, headless }: ShellOptions): Promise<{ surface: BrowserOptions['surface']; desktop: Desktop; clipboard?: Clipboard }> {
   const { DISPLAY: display, WAYLAND_DISPLAY: wayland } = process.env;
   // Also under Wayland, whose own windows cannot be hidden or lose their frames.
   if (display && !headless) {
-    const { X11Desktop } = await import('./x11-desktop.ts');
-    return { surface: 'x11', desktop: await X11Desktop.connect(display, name) };
+    const [{ X11Desktop }, { X11Clipboard }] = await Promise.all([import('./x11-desktop.ts'), import('./x11-clipboard.ts')]);
+    return { surface: 'x11', desktop: await X11Desktop.connect(display, name), clipboard: new X11Clipboard(display) };
   }
   if (wayland && !headless) return { surface: 'wayland', desktop: UNTOUCHABLE };
   return { surface: 'offscreen', desktop: OFFSCREEN };

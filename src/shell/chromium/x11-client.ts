@@ -10,6 +10,12 @@ export interface XEvent {
   /** Of focus events. */
   readonly detail?: number;
   readonly mode?: number;
+  /** Of events about what was copied. */
+  readonly selection?: number;
+  readonly requestor?: number;
+  readonly target?: number;
+  readonly property?: number;
+  readonly time?: number;
 }
 
 export interface ClientMessage {
@@ -21,6 +27,15 @@ export interface ClientMessage {
   readonly data: readonly number[];
 }
 
+export interface SelectionNotify {
+  readonly name: 'SelectionNotify';
+  readonly requestor: number;
+  readonly selection: number;
+  readonly target: number;
+  readonly property: number;
+  readonly time: number;
+}
+
 type Answer<T> = (error: Error | null, result: T) => void;
 
 export interface XClient {
@@ -28,9 +43,15 @@ export interface XClient {
   on(name: 'error' | 'end', listener: (error?: Error) => void): void;
   InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
   GetProperty(remove: 0 | 1, window: number, name: number, type: number, offset: number, length: number, answer: Answer<{ readonly data: Buffer }>): void;
-  ChangeProperty(mode: 0, window: number, name: number, type: number, units: 8 | 32, data: readonly number[]): void;
+  ChangeProperty(mode: 0, window: number, name: number, type: number, units: 8 | 32, data: readonly number[] | Buffer): void;
   ChangeWindowAttributes(window: number, attributes: { readonly eventMask: number }): void;
-  SendEvent(window: number, propagate: 0 | 1, eventMask: number, event: ClientMessage): void;
+  SendEvent(window: number, propagate: 0 | 1, eventMask: number, event: ClientMessage | SelectionNotify): void;
+  AllocID(): number;
+  CreateWindow(
+    window: number, parent: number, x: number, y: number, width: number, height: number, border: number, depth: number, kind: number, visual: number, values: object,
+  ): void;
+  SetSelectionOwner(window: number, selection: number): void;
+  ConvertSelection(window: number, selection: number, target: number, property: number): void;
   MapWindow(window: number): void;
   UnmapWindow(window: number): void;
   close(): void;

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { X11Clipboard } from '../src/shell/chromium/x11-clipboard.ts';
+import { x11, type XDisplay, type XEvent } from '../src/shell/chromium/x11-client.ts';
+import { TestDesktop } from './test-desktop.ts';
+
+/** What another program gets when it pastes. */
+async function paste({ client, screen: [screen] }: XDisplay, format: string): Promise<string | undefined> {
+  const atom = (name: string) => new Promise<number>((resolve) => { client.InternAtom(false, name, (_error, number) => resolve(number)); });
+  const window = client.AllocID();
+  client.CreateWindow(window, screen?.root ?? 0, 0, 0, 1, 1, 0, 0, 2, 0, {});
+  const answered = new Promise<XEvent>((resolve) => {
+    client.on('event', (event) => { if (event.name === 'SelectionNotify' && event.requestor === window) resolve(event); });
+  });
+  client.ConvertSelection(window, await atom('CLIPBOARD'), await atom(format), await atom('PASTED'));
+  const { property } = await answered;
+  if (!property) return undefined;
+  return new Promise((resolve) => { client.GetProperty(0, window, property, 0, 0, 4096, (_error, { data }) => resolve(data.toString())); });
+}
+
+test.skipIf(!TestDesktop.isAvailable())('copied files can be pasted in a file manager, and their text elsewhere', async () => {
+  const desktop = await TestDesktop.start();
+  const { display } = desktop;
+  try {
+    const other = await new Promise<XDisplay>((resolve, reject) => { x11.createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected))); });
+    other.client.on('error', () => {});
+    const clipboard = new X11Clipboard(display);
+    await clipboard.writeFiles(['/old'], 'old');
+    await clipboard.writeFiles(['/work/a b.ts', '/work/ü'], 'a b.ts\nü');
+    expect(await paste(other, 'text/uri-list')).toBe('file:///work/a%20b.ts\r\nfile:///work/%C3%BC\r\n');
+    expect(await paste(other, 'x-special/gnome-copied-files')).toBe('copy\nfile:///work/a%20b.ts\nfile:///work/%C3%BC');
+    expect(await paste(other, 'UTF8_STRING')).toBe('a b.ts\nü');
+    expect(await paste(other, 'image/png')).toBeUndefined();
+  } finally {
+    desktop.stop();
+  }
+});
