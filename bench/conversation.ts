@@ -1,4 +1,5 @@
-// How long a word takes from the agent's model to the screen, a message from the composer to the model, and what five conversations at once cost.
+// How long a word takes from the agent's model to the screen, a message from the composer to the model, and what five conversations at once cost the main process.
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
@@ -41,11 +42,25 @@ function cpuSeconds(pid: number): number {
   return (Number(fields[11]) + Number(fields[12])) / TICKS_PER_SECOND;
 }
 
+/** Runs expressions in the main process, as a debugger does. */
+async function openMainProcess(app: RunningApp): Promise<(expression: string) => Promise<unknown>> {
+  const before = app.output.length;
+  app.process.kill('SIGUSR1');
+  const address = await waitFor(() => /ws:\/\/127\S+/.exec(app.output.slice(before))?.[0]);
+  const socket = new WebSocket(address);
+  await once(socket, 'open');
+  return async (expression) => {
+    socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression, returnByValue: true } }));
+    const [{ data }] = await once(socket, 'message') as [MessageEvent<string>];
+    return (JSON.parse(data) as { result: { result: { value?: unknown } } }).result.result.value;
+  };
+}
+
 await using model = await ModelServer.start();
 using home = new TestHome();
 await using app = await RunningApp.start(home, {
   dialogAnswers: [[home.makeFolder('project')]],
-  environment: { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1' },
+  environment: { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', NODE_OPTIONS: '--inspect-port=0' },
 });
 const { page } = app;
 await page.getByRole('button', { name: /^Open a folder/ }).click();
@@ -92,8 +107,12 @@ await page.evaluate(async (count) => {
 const streaming = model.requests.length + THREADS;
 await waitFor(() => (model.requests.length >= streaming - 1 ? true : undefined), 60_000);
 await pause(3_000);
+const inMainProcess = await openMainProcess(app);
+await inMainProcess("globalThis.delays = process.getBuiltinModule('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 }); delays.enable()");
 const pid = app.process.pid ?? 0;
 const before = cpuSeconds(pid);
 await pause(MEASURED_MS);
+const [delay, worstDelay] = await inMainProcess('[delays.percentile(99) / 1e6, delays.max / 1e6]') as [number, number];
 const share = (cpuSeconds(pid) - before) / (MEASURED_MS / 1_000);
 console.log(`main process while ${THREADS} conversations stream`.padEnd(44), `${(share * 100).toFixed(0)} % of a core`);
+console.log('main thread held up meanwhile'.padEnd(44), `99 of 100 times at most ${delay.toFixed(1)} ms, worst ${worstDelay.toFixed(1)} ms (a frame has 16.7)`);

@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { LifecycleDiagnostics } from './lifecycle-diagnostics.ts';
 import { completeStartupIfReady, startupBudgetViolation, StartupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 
@@ -36,7 +36,7 @@ test('phases count once and failed steps are recorded once', async () => {
 
 test('the event loop\'s delay stays readable after its monitor stopped', async () => {
   telemetry.startEventLoopMonitor();
-  await new Promise((resolve) => { setTimeout(resolve, 60); });
+  await vi.waitUntil(() => telemetry.snapshot().eventLoop.samples > 0, 10_000);
   telemetry.stopEventLoopMonitor();
   telemetry.stopEventLoopMonitor();
   expect(telemetry.snapshot().eventLoop.samples).toBeGreaterThan(0);
