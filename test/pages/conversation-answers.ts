@@ -1,9 +1,11 @@
+import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import { makeThread } from './fixtures.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
 
 /** What can be done with the messages of a thread. */
 export function conversationAnswers(standIn: StandIn): Handlers {
   const { world } = standIn;
+  const aside: AgentMessage[] = [];
   const messagesOf = (threadId: string) => world.messages[threadId] ?? [];
   return {
     'thread:loadUserMessages': (_projectId, id) => messagesOf(id).filter(({ role }) => role === 'user').map(({ id: messageId, createdAt, parts }) => ({
@@ -28,5 +30,22 @@ export function conversationAnswers(standIn: StandIn): Handlers {
     },
     'thread:exportTranscript': () => ({ path: '/home/maria/code/ledger-api/.tdl/transcripts/webhooks.md', location: 'project' }),
     'shell:revealPath': () => true,
+    'agent:touchTemporaryChat': () => ({ active: true, expiresAt: Date.now() + 60_000, sessionId: 'session-aside' }),
+    'agent:sendTemporaryPrompt': async (_projectId, _threadId, _chatId, _settings, text, _files, _references, _context, id = 'asked') => {
+      standIn.emit('agent:event', { type: 'message.part.updated', sessionId: 'session-aside', part: { type: 'text', id: 'aside-text', messageID: 'aside-answer', text: 'It is the status code' } });
+      await new Promise(resolve => setTimeout(resolve, 50));
+      const asked = { id, role: 'user' as const, origin: 'user' as const, createdAt: Date.now() - 50, parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }] };
+      const answer = { id: 'aside-answer', role: 'assistant' as const, createdAt: Date.now(), parts: [{ type: 'text' as const, id: 'aside-text', messageID: 'aside-answer', text: 'It is the status code for **“I have it already”**. The sender treats it as delivered.' }] };
+      aside.push(asked, answer);
+      return answer;
+    },
+    'agent:loadTemporaryConversation': () => aside,
+    'agent:closeTemporaryChat': () => void aside.splice(0),
+    'temporary-chat:convertToThread': (projectId) => {
+      const thread = makeThread(projectId, 'from-aside', 'What 409 means', 'completed', 0);
+      world.threads.push(thread);
+      world.messages[thread.id] = [...aside];
+      return thread;
+    },
   };
 }

@@ -257,6 +257,19 @@ describe('messages', () => {
   });
 });
 
+test('a quick question is answered beside the thread, and can become a thread', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Stop sending accepted');
+  await page.keyboard.press('Control+Shift+A');
+  await page.getByRole('textbox', { name: 'Side question' }).fill('What does 409 mean here?');
+  await page.keyboard.press('Enter');
+  const aside = page.getByRole('region', { name: 'Side chat' });
+  await aside.getByText('The sender treats it as delivered.').waitFor();
+  expect((await callsOf(page, 'agent:sendTemporaryPrompt'))[0]?.[7]).toContain('Fix it, and keep the schedule for real failures as it is.');
+  await page.getByRole('button', { name: 'Make it a thread' }).click();
+  await page.getByRole('heading', { name: 'What 409 means' }).waitFor();
+});
+
 describe('files', () => {
   test('are written, kept while unsaved, and never written over what somebody else wrote', async () => {
     const page = await host.open({ scenario: 'busy' });

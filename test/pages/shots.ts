@@ -12,6 +12,7 @@ interface Shot extends OpenOptions {
 }
 
 const openThread = (title: string) => (page: Page) => page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
+const openSettings = (name: string) => async (page: Page) => { await page.keyboard.press('Control+,'); await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name }).click(); };
 
 const shots: Shot[] = [
   { name: 'first-start', scenario: 'empty' },
@@ -49,6 +50,7 @@ const shots: Shot[] = [
   { name: 'commands', scenario: 'busy', steps: async page => { await openThread('Upgrade Fastify')(page); await page.keyboard.type('/re'); } },
   { name: 'references', scenario: 'busy', theme: 'light', steps: async page => { await openThread('Upgrade Fastify')(page); await page.keyboard.type('Look at @re'); } },
   { name: 'jump', scenario: 'busy', theme: 'light', steps: async page => { await openThread('Upgrade Fastify')(page); await page.keyboard.press('Control+Shift+M'); } },
+  { name: 'aside', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.keyboard.press('Control+Shift+A'); await page.getByRole('textbox', { name: 'Side question' }).fill('What does 409 mean here?'); await page.keyboard.press('Enter'); } },
   { name: 'palette', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.keyboard.press('Control+k'); await page.keyboard.type('re'); } },
   { name: 'settings', scenario: 'busy', steps: page => page.keyboard.press('Control+,') },
   { name: 'settings-light', scenario: 'busy', theme: 'light', steps: page => page.keyboard.press('Control+,') },
@@ -56,6 +58,17 @@ const shots: Shot[] = [
   { name: 'harnesses-light', scenario: 'busy', theme: 'light', steps: async page => { await page.keyboard.press('Control+,'); await page.getByRole('button', { name: 'Harnesses' }).click(); await page.getByRole('button', { name: 'More for Work' }).click(); } },
   { name: 'add-agent', scenario: 'busy', steps: async page => { await page.keyboard.press('Control+,'); await page.getByRole('button', { name: 'Harnesses' }).click(); await page.getByRole('button', { name: 'Add an ACP agent' }).click(); } },
   { name: 'sign-in', scenario: 'busy', steps: async page => { await page.keyboard.press('Control+,'); await page.getByRole('button', { name: 'Harnesses' }).click(); await page.getByRole('button', { name: 'Install: Antigravity' }).click(); } },
+  { name: 'agents', scenario: 'busy', steps: openSettings('Agents') },
+  { name: 'usage', scenario: 'busy', steps: openSettings('Usage') },
+  { name: 'usage-light', scenario: 'busy', theme: 'light', steps: openSettings('Usage') },
+  { name: 'storage', scenario: 'busy', theme: 'light', steps: openSettings('Storage') },
+  { name: 'clone', scenario: 'empty', steps: async page => { await page.getByRole('button', { name: 'Clone a repository' }).click(); await page.keyboard.type('git@example.org:fennec/ledger-api.git'); } },
+  { name: 'no-room', scenario: 'busy', steps: async page => {
+    await openThread('Upgrade Fastify')(page);
+    await page.evaluate(() => standIn.failing.set('agent:sendPrompt', 'This computer is too short of memory.'));
+    await page.getByRole('textbox', { name: 'Message' }).fill('Also look at the plug-ins');
+    await page.keyboard.press('Enter');
+  } },
   { name: 'keyboard', scenario: 'busy', steps: async page => { await page.keyboard.press('Control+,'); await page.getByRole('button', { name: 'Keyboard' }).click(); } },
   { name: 'menu', scenario: 'busy', steps: page => page.getByRole('button', { name: 'Round invoice' }).click({ button: 'right' }) },
   { name: 'picker', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('combobox', { name: 'Model' }).click(); } },

@@ -14,7 +14,7 @@ import { runningAnswers } from './running-answers.ts';
 import { scopeAnswers } from './scope-answers.ts';
 import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
 
-export type Handlers = { [Name in InvokeChannel]?: (...args: InvokeArguments<Name>) => InvokeAnswer<Name> };
+export type Handlers = { [Name in InvokeChannel]?: (...args: InvokeArguments<Name>) => InvokeAnswer<Name> | Promise<InvokeAnswer<Name>> };
 type Listener = (...payload: unknown[]) => void;
 
 /** The main process as the pages know it, in the page's own memory. It keeps its state through a reload, as the real one does. */
@@ -45,7 +45,7 @@ export class StandIn {
     if (failure) throw new Error(failure);
     const handler: unknown = this.#handlers[channel];
     if (typeof handler !== 'function') throw new Error(`Nobody answers ${channel}.`);
-    const answer: unknown = handler(...args);
+    const answer: unknown = await handler(...args);
     this.save();
     return this.isMeasured ? answer : structuredClone(answer);
   };

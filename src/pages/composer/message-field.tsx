@@ -7,6 +7,7 @@ interface Props {
   thread: Thread;
   value: string;
   placeholder: string;
+  label?: string;
   disabled?: boolean;
   autoFocus?: boolean;
   onChange: (text: string, reference?: DraftReference) => void;
@@ -15,7 +16,7 @@ interface Props {
 }
 
 /** Where a message is written. A slash offers the agent's commands, an @ the project's files and other conversations. */
-export function MessageField({ thread, value, placeholder, disabled, autoFocus, onChange, onSend, onPaste }: Props) {
+export function MessageField({ thread, value, placeholder, label = 'Message', disabled, autoFocus, onChange, onSend, onPaste }: Props) {
   const field = useRef<HTMLTextAreaElement>(null);
   const [called, setCalled] = useState<CalledWord | null>(null);
   const [at, setAt] = useState(0);
@@ -53,7 +54,7 @@ export function MessageField({ thread, value, placeholder, disabled, autoFocus, 
           ))}
         </ul>
       )}
-      <textarea ref={field} autoFocus={autoFocus} rows={1} aria-label="Message" disabled={disabled} value={value} placeholder={placeholder} onPaste={onPaste} onKeyDown={onKeyDown}
+      <textarea ref={field} autoFocus={autoFocus} rows={1} aria-label={label} disabled={disabled} value={value} placeholder={placeholder} onPaste={onPaste} onKeyDown={onKeyDown}
         onChange={event => { onChange(event.target.value); look(event.target.value, event.target.selectionStart); }} onBlur={() => setCalled(null)}
         aria-autocomplete="list" aria-controls={suggestions.length ? `suggestions-${thread.id}` : undefined} aria-activedescendant={suggestions.length ? `suggestion-${chosen}` : undefined} />
     </div>

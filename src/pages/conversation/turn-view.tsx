@@ -16,42 +16,44 @@ interface Props {
   /** Nothing stands above it. */
   first: boolean;
   folder: string;
-  changes: Changes;
+  changes?: Changes;
   /** What the turn changed, once that is known. */
-  changed: TurnCheckpointSummary | undefined;
+  changed?: TurnCheckpointSummary | undefined;
   /** The turn is being written. */
   running: boolean;
   /** Calls that a card asks about: they stand on the card and nowhere else. */
-  asked: ReadonlySet<string> | undefined;
+  asked?: ReadonlySet<string> | undefined;
   /** When the reader last left; what came later stands below a line. */
-  leftAt: number | null;
+  leftAt?: number | null;
+  /** It belongs to no thread's conversation, whose messages can be worked with. */
+  aside?: boolean;
   children?: React.ReactNode;
 }
 
-export const TurnView = memo(function TurnView({ turn, first, folder, changes, changed, running, asked, leftAt, children }: Props) {
+export const TurnView = memo(function TurnView({ turn, first, folder, changes, changed, running, asked, leftAt = null, aside = false, children }: Props) {
   const items = asked?.size ? turn.items.filter(item => item.kind !== 'tool' || !asked.has(item.part.callID)) : turn.items;
   const unseen = leftAt === null || items.every(item => item.time > leftAt) ? -1 : items.findIndex(item => item.time > leftAt);
   return (
     <article className={first ? 'turn begins' : 'turn'}>
-      {turn.ask && <Ask turn={{ ...turn, ask: turn.ask }} />}
+      {turn.ask && <Ask turn={{ ...turn, ask: turn.ask }} aside={aside} />}
       <div className="col">
         {items.map((item, index) => [
           index === unseen && leftAt !== null && <p key="left-off" className="left-off">You left here at {atTime(leftAt)}</p>,
           <Item key={item.id} item={item} folder={folder} running={running} last={running && index === items.length - 1} />,
         ])}
-        {changed && <TurnChanges changes={changes} turn={changed} />}
+        {changes && changed && <TurnChanges changes={changes} turn={changed} />}
         {children}
       </div>
     </article>
   );
 });
 
-function Ask({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask']> } }) {
+function Ask({ turn, aside }: { turn: Turn & { ask: NonNullable<Turn['ask']> }; aside: boolean }) {
   const { ask } = turn;
   const text = ask.text || ask.files.map(file => file.filename ?? 'a file').join(', ');
   return (
     <div className="ask"><div className="in"><div className="col">
-      <p data-line={text.split('\n', 1)[0]}>{text}</p><span className="fact"><AskActions turn={turn} />{atTime(ask.message.createdAt)}</span>
+      <p data-line={text.split('\n', 1)[0]}>{text}</p><span className="fact">{!aside && <AskActions turn={turn} />}{atTime(ask.message.createdAt)}</span>
       {ask.files.length > 0 && <div className="files">{ask.files.map(file => <span key={file.id} className="file"><Paperclip className="i" />{file.filename ?? 'File'}</span>)}</div>}
     </div></div></div>
   );

@@ -1,5 +1,7 @@
 import { Maximize2, X } from 'lucide-react';
-import type { KeyboardEvent, ReactNode } from 'react';
+import { useEffect, type KeyboardEvent, type ReactNode } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import { SideChatPanel } from '../aside/side-chat-panel.tsx';
 import { ChangesPanel } from '../changes/changes-panel.tsx';
 import { useOpenThread } from '../conversation/use-open-thread.ts';
 import { FilesPanel } from '../files/files-panel.tsx';
@@ -18,6 +20,7 @@ const TABS: { id: DockTab; name: string; fact?: (open: OpenThread) => ReactNode 
   { id: 'files', name: 'Files' },
   { id: 'terminal', name: 'Terminal' },
   { id: 'tasks', name: 'Tasks' },
+  { id: 'aside', name: 'Ask' },
 ];
 
 /** What the open thread has to show beside its conversation. */
@@ -54,9 +57,17 @@ export function Dock({ open, tab }: { open: OpenThread; tab: DockTab }) {
       {tab === 'changes' && <ChangesPanel key={open.threadId} changes={open.changes} />}
       {tab === 'files' && folder && <FilesPanel key={keyOfPlace(folder.place)} folder={folder} />}
       {tab === 'terminal' && thread && <TerminalPanel key={thread.id} thread={thread} />}
+      {tab === 'aside' && thread && <Aside thread={thread} open={open} />}
       {tab === 'tasks' && <TasksPanel threadId={open.threadId} />}
     </aside>
   );
+}
+
+function Aside({ thread, open }: { thread: Thread; open: OpenThread }) {
+  const { sideChats } = useWorkspace();
+  const chat = useStore(sideChats.all).get(thread.id);
+  useEffect(() => sideChats.open(thread.id), [sideChats, thread.id]);
+  return chat ? <SideChatPanel key={chat.id} thread={thread} open={open} chat={chat} /> : null;
 }
 
 function ChangedCount({ open }: { open: OpenThread }) {

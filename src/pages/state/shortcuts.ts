@@ -8,6 +8,7 @@ const SHORTCUTS = {
   'write-message': { keys: 'Mod L', title: 'Write to the open thread' },
   'wide-changes': { keys: 'Mod Shift D', title: 'The changes of this thread, wide' },
   'toggle-dock': { keys: 'Mod Shift B', title: 'Show or hide what is beside the conversation' },
+  'ask-aside': { keys: 'Mod Shift A', title: 'Ask something beside this thread' },
   'find-message': { keys: 'Mod Shift M', title: 'Go to one of your messages' },
   'message-above': { keys: 'Alt PageUp', title: 'Your message above' },
   'message-below': { keys: 'Alt PageDown', title: 'Your message below' },

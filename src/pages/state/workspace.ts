@@ -15,6 +15,7 @@ import { Outbox } from './outbox.ts';
 import { Projects } from './projects.ts';
 import { Scopes } from './scopes.ts';
 import { Settings } from './settings.ts';
+import { SideChats } from './side-chats.ts';
 import { Store } from './store.ts';
 import { Terminals } from './terminals.ts';
 import { isUntouched, Threads } from './threads.ts';
@@ -49,6 +50,7 @@ export class Workspace {
   readonly scopes: Scopes;
   readonly folders: WorkFolders;
   readonly terminals: Terminals;
+  readonly sideChats: SideChats;
   readonly outbox = new Outbox(this);
   /** The thread on the screen, once the page has heard of it. */
   readonly open = new Store<OpenThread | null>(null);
@@ -67,6 +69,7 @@ export class Workspace {
     this.scopes = new Scopes(api, this.notices);
     this.folders = new WorkFolders(api, this.notices);
     this.terminals = new Terminals(api);
+    this.sideChats = new SideChats(api, this.notices, this.threads);
     this.navigation.place.subscribe(() => this.#followOpenThread());
     this.threads.all.subscribe(() => this.#followOpenThread());
     api.on('window:openSettings', () => this.navigation.openSettings());

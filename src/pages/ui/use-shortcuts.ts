@@ -35,6 +35,7 @@ function run(workspace: Workspace, id: ShortcutId): void {
     case 'settings': return navigation.openSettings();
     case 'wide-changes': if (thread) navigation.openSheet({ kind: 'changes' }); return;
     case 'toggle-dock': return navigation.toggleDock();
+    case 'ask-aside': return navigation.openDock('aside');
     case 'find-message': return conversation?.choosing.set(true);
     case 'message-above': return conversation?.jump.set({ by: -1 });
     case 'message-below': return conversation?.jump.set({ by: 1 });

@@ -1,0 +1,60 @@
+import { useMemo, useState } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import { PermissionCard } from '../cards/permission-card.tsx';
+import { MessageField } from '../composer/message-field.tsx';
+import { TurnView } from '../conversation/turn-view.tsx';
+import { makeTurnReader } from '../conversation/turns.ts';
+import type { OpenThread } from '../state/open-thread.ts';
+import type { SideChat } from '../state/side-chat.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { StateLine } from '../ui/state-line.tsx';
+import { useFollowedEnd } from './use-followed-end.ts';
+
+/** A quick question in the dock, while the thread goes on. */
+export function SideChatPanel({ thread, open, chat }: { thread: Thread; open: OpenThread; chat: SideChat }) {
+  const { threads, navigation, sideChats } = useWorkspace();
+  const messages = useStore(chat.messages);
+  const busy = useStore(chat.busy);
+  const permissions = useStore(chat.permissions);
+  const [read] = useState(makeTurnReader);
+  const turns = useMemo(() => read(messages), [read, messages]);
+  const [text, setText] = useState('');
+  const scroller = useFollowedEnd(turns);
+
+  const send = () => {
+    const question = text.trim();
+    if (!question || busy) return;
+    setText('');
+    void chat.send(question, open.conversation.shown.get().messages).then(sent => { if (!sent) setText(now => now || question); });
+  };
+  const keep = async () => {
+    const made = await chat.toThread();
+    if (!made) return;
+    sideChats.close(thread.id);
+    threads.put([made]);
+    navigation.openThread(made.id);
+  };
+
+  return (
+    <>
+      <div className="sum"><b>Side chat</b><span className="push" />
+        {turns.length > 0 && !busy && <><button type="button" className="quiet" onClick={() => void keep()}>Make it a thread</button><button type="button" className="quiet" onClick={() => sideChats.close(thread.id)}>Start over</button></>}
+      </div>
+      <div ref={scroller} className="scroll side-chat" role="region" aria-label="Side chat" tabIndex={0}><div>
+        {!turns.length && <div className="dock-state"><StateLine mark="todo">Ask something without disturbing the thread. The agent knows what was said last.</StateLine></div>}
+        {turns.map((turn, index) => (
+          <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} running={busy && index === turns.length - 1} aside>
+            {index === turns.length - 1 && permissions.length > 0 && permissions.map(request => <PermissionCard key={request.id} request={request} thread={thread} focus={false} />)}
+          </TurnView>
+        ))}
+      </div></div>
+      <form className="composer" onSubmit={event => { event.preventDefault(); send(); }}><div className="col">
+        <MessageField thread={thread} label="Side question" autoFocus value={text} placeholder="Ask a quick question" onChange={setText} onSend={send} />
+        <div className="controls"><span className="push" />
+          {busy ? <button type="button" className="plain" onClick={() => void chat.abort()}>Stop</button> : <button type="submit" className="primary" disabled={!text.trim()}>Ask</button>}
+        </div>
+      </div></form>
+    </>
+  );
+}

@@ -1,0 +1,30 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { Notices } from './notices.ts';
+import { SideChat } from './side-chat.ts';
+import { Store } from './store.ts';
+import type { Threads } from './threads.ts';
+
+/** One side chat a thread, kept while the reader looks at other threads. */
+export class SideChats {
+  readonly all = new Store<ReadonlyMap<string, SideChat>>(new Map());
+  readonly #api: PageApi;
+  readonly #notices: Notices;
+  readonly #threads: Threads;
+
+  constructor(api: PageApi, notices: Notices, threads: Threads) {
+    this.#api = api;
+    this.#notices = notices;
+    this.#threads = threads;
+  }
+
+  open(threadId: string): void {
+    if (!this.all.get().has(threadId)) this.all.update(all => new Map(all).set(threadId, new SideChat(this.#api, this.#notices, () => this.#threads.get(threadId))));
+  }
+
+  /** The next question begins anew. */
+  close(threadId: string): void {
+    this.all.get().get(threadId)?.close();
+    this.all.update(all => new Map([...all].filter(([id]) => id !== threadId)));
+    this.open(threadId);
+  }
+}
