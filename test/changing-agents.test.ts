@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, symlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -83,11 +83,11 @@ test('an agent that fails says why, and the thread goes on with another one', as
   await say(page, 'My favourite colour is teal');
   await conversation.getByText('Teal is noted.').waitFor();
 
-  const answers = (loggedIn: boolean) => `case "$*" in *--version*) echo "2.1.0 (Claude Code)"; exit;; *"auth status"*) echo '{"loggedIn":${loggedIn}}'; exit;; esac`;
+  const answers = `case "$*" in *--version*) echo "2.1.0 (Claude Code)"; exit;; *"auth status"*) echo '{"loggedIn":true}'; exit;; esac`;
   const failures: [what: string, script: string | undefined, sentence: RegExp][] = [
-    ['prints rubbish', `${answers(true)}\necho "%%% {{{"; echo "[1,2"`, /Claude Code ended without an answer that could be read. Update it/],
-    ['is too old', `${answers(true)}\necho "error: unknown option '--verbose'" >&2; exit 1`, /This release of Claude Code may be too old. Update it/],
-    ['is killed', `${answers(true)}\nkill -9 $$`, /could not start on this machine. Its install is the likeliest cause/],
+    ['prints rubbish', `${answers}\necho "%%% {{{"; echo "[1,2"`, /Claude Code ended without an answer that could be read. Update it/],
+    ['is too old', `${answers}\necho "error: unknown option '--verbose'" >&2; exit 1`, /This release of Claude Code may be too old. Update it/],
+    ['is killed', `${answers}\nkill -9 $$`, /could not start on this machine. Its install is the likeliest cause/],
     ['is gone', undefined, /"claude" was not found/],
   ];
   for (const [what, script, sentence] of failures) {
@@ -104,6 +104,40 @@ test('an agent that fails says why, and the thread goes on with another one', as
   await say(page, 'Which colour is it?');
   await conversation.getByText('It is teal.').waitFor();
   expect(model.lastRequest.text).toContain('My favourite colour is teal');
+});
+
+test('a sign-in from the settings counts at once, also for what already runs', async () => {
+  using home = new TestHome();
+  const codexHome = join(home.folder, '.codex');
+  configureCodex(codexHome, 'new-key');
+  renameSync(join(codexHome, 'auth.json'), join(home.folder, 'key.json'));
+  const folder = home.makeFolder('programs');
+  // The maker's own page would ask the user; everything else is the real program.
+  const script = `#!/bin/sh\nif [ "$*" = login ]; then cp "$HOME/key.json" "$HOME/.codex/auth.json"; echo "Signed in"; else exec "${join(programs, 'codex')}" "$@"; fi\n`;
+  writeFileSync(join(folder, 'codex'), script, { mode: 0o755 });
+  const PATH = [folder, dirname(process.execPath), '/usr/bin', '/bin'].join(':');
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { PATH } });
+  const { page } = app;
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Codex CLI');
+  await choose(page, 'Model', SMALL_CODEX);
+  await say(page, 'Are you there?');
+  await page.getByText(/Codex sign-in .*Sign in/).first().waitFor();
+
+  await page.keyboard.press('Control+,');
+  await page.getByRole('button', { name: 'Harnesses' }).click();
+  await page.getByRole('button', { name: 'Sign in: Codex CLI' }).click();
+  const terminal = page.getByRole('dialog', { name: 'Sign in to Codex CLI' });
+  await terminal.getByText('Done.').waitFor();
+  await app.screenshot('signed-in');
+  await terminal.getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('button', { name: 'More for OpenAI' }).waitFor();
+  await page.keyboard.press('Escape');
+
+  model.script({ text: 'Here I am.' });
+  await say(page, 'And now?');
+  await page.getByRole('region', { name: 'Conversation' }).getByText('Here I am.').waitFor();
+  expect(model.lastRequest.headers.authorization).toBe('Bearer new-key');
 });
 
 test('two accounts of one agent work at once, each with its own key', async () => {

@@ -5,6 +5,7 @@ import { findModel, selectModel } from '../state/catalogs.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
+import { AccountPick } from './account-pick.tsx';
 
 const PERMISSIONS: { value: PermissionLevel; label: string; note: string }[] = [
   { value: 'auto_review', label: 'Auto Review', note: 'Asks before anything risky' },
@@ -55,6 +56,7 @@ export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Threa
           <span>{(level?.label ?? 'thinking').toLowerCase()}</span>
         </Pick>
       )}
+      <AccountPick settings={settings} onChange={accountId => change({ ...settings, accountId })} />
       <Pick label="Permissions" choices={PERMISSIONS} value={settings.permissionLevel ?? 'auto_review'} onChange={permissionLevel => change({ ...settings, permissionLevel })} />
     </>
   );
