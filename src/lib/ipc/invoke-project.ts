@@ -2,6 +2,7 @@ import type { CustomIconImage } from '../custom-icon.ts';
 import type { IdeRequest } from '../types/ide.ts';
 import type { CreateProjectInput, OpenedPath, Project, UpdateProjectInput } from '../types/project.ts';
 import type { DirectorySize, DroppedEntry, FileTransferMode, ProjectFileEntry, ProjectFileInfo, ProjectTextFile } from '../types/project-file.ts';
+import type { RepositoryPreflight } from '../types/repository.ts';
 import type {
   ScopeAppearancePatch, ScopeBoard, ScopeBucket, ScopeCollapsePatch, ScopeCreateInput, ScopeTarget, ScopeWorktreeDefaults, ScopeWorktreeHealth,
   ThreadCapacity, WorktreeScopeRoot,
@@ -32,8 +33,8 @@ export const invokeProjectContract = {
   'project:getIcon': channel<(projectId: string) => string | null>(),
   'project:delete': channel<(projectId: string, deleteFolder?: boolean) => void>(),
   'project:pendingDeletions': channel<() => string[]>(),
-  'project:preflightRepository': channel<(path: string) => unknown>(),
-  'project:initializeRepository': channel<(path: string) => unknown>(),
+  'project:preflightRepository': channel<(path: string) => RepositoryPreflight>(),
+  'project:initializeRepository': channel<(path: string) => RepositoryPreflight>(),
   'project:listEnv': channel<(projectId: string) => unknown>(),
   'project:createEnvFile': channel<(projectId: string, file: unknown) => unknown>(),
   'project:deleteEnvFile': channel<(projectId: string, file: unknown) => unknown>(),

@@ -11,7 +11,7 @@ export const invokeSystemContract = {
   'attachment:retainRemote': channel<(scope: AttachmentScope, source: string) => string>(),
   'attachment:saveText': channel<(scope: unknown, text: string, existingPath?: string) => string>(),
   'clipboard:saveImage': channel<(scope: unknown) => string | null>(),
-  'community:getIssueUrl': channel(),
+  'community:getIssueUrl': channel<() => string>(),
   'diagnostics:export': channel<() => string | null>(),
   'dialog:pickCloneDestination': channel<() => string | null>(),
   'dialog:pickFolder': channel<() => string | null>(),

@@ -9,6 +9,7 @@ import type { OpenDialogOptions, Shell } from '../../../shell/index.ts';
 import { Database } from '../../database/database.ts';
 import { ProjectManager } from '../../engines/project-manager.ts';
 import { ScopeManager } from '../../engines/scope-manager.ts';
+import { RepositoryService } from '../../git/repository-service.ts';
 import { Logger } from '../../system/logger.ts';
 import { createBackgroundIo } from '../../system/background-io.ts';
 import { OpenWithService } from '../../workspaces/open-with-service.ts';
@@ -17,7 +18,7 @@ import { ProjectDeletionQueue } from '../../workspaces/project-deletion-queue.ts
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { registerProjectHandlers } from './project-handlers.ts';
 import { registerScopeHandlers } from './scope-handlers.ts';
-import { registerSystemHandlers } from './system-handlers.ts';
+import { issueAddress, registerSystemHandlers } from './system-handlers.ts';
 
 const backgroundIo = createBackgroundIo();
 let home: string;
@@ -53,13 +54,16 @@ async function start(databasePath = ':memory:') {
         showOpen: async (options: OpenDialogOptions) => { asked.push(options); return answers.shift() ?? null; },
         showSave: async () => answers.shift()?.[0] ?? null,
       },
-    } as unknown as Pick<Shell, 'dialogs' | 'windows'>,
+      app: { version: '1.2.3' },
+    } as unknown as Pick<Shell, 'app' | 'dialogs' | 'windows'>,
     configRoot,
     storage: { getConfig: async () => config, updateConfig: async (change: (current: AppConfig) => AppConfig) => (config = change(config)) },
     privilegedIpc: {
       registerUserSelectedRoot: async (path: string) => void granted.push(path),
       registerUserSelectedFile: async (path: string) => void granted.push(path),
+      resolveScopedPath: async (path: unknown) => granted.find(each => each === path) ?? Promise.reject(new Error('Not chosen')),
     },
+    repositoryService: new RepositoryService(),
     attachmentStorageDirectory: async () => join(home, 'attachments'),
     projectManager,
     scopeManager,
@@ -99,6 +103,22 @@ test('a picked folder becomes a project with a colour and the default scope, and
   expect(await app.invoke('project:list')).toEqual([project]);
   expect(project.color).toMatch(/^#[0-9a-f]{6}$/);
   expect(await app.invoke('scope:getBoard', project.id)).toEqual(board);
+});
+
+test('a folder that the user chose becomes a repository, and no other', async () => {
+  const path = await folder('plain');
+  await expect(app.invoke('project:initializeRepository', path)).rejects.toThrow('Not chosen');
+  app.answers.push([path]);
+  await app.invoke('dialog:pickFolder');
+  expect(await app.invoke('project:preflightRepository', path)).toMatchObject({ status: 'not_git', projectPath: path });
+  expect(await app.invoke('project:initializeRepository', path)).toEqual({ status: 'git', projectPath: path, repositoryRoot: path });
+});
+
+test('a report begins with what helps to look into it', () => {
+  const { searchParams } = new URL(issueAddress('1.2.3', 'darwin', 'arm64'));
+  expect([...searchParams]).toEqual([
+    ['template', 'bug_report.yml'], ['version', '1.2.3'], ['platform', 'macOS (Apple Silicon)'], ['logs', 'OS: darwin\nArchitecture: arm64'],
+  ]);
 });
 
 test('the next picker begins where the last one ended, and a cancelled one changes nothing', async () => {

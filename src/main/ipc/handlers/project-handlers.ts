@@ -7,6 +7,7 @@ import { requireString, validateBoolean, validateBoundedString, validateEntityId
 import type { Shell } from '../../../shell/index.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
 import type { ProjectManager } from '../../engines/project-manager.ts';
+import type { RepositoryService } from '../../git/repository-service.ts';
 import { Logger } from '../../system/logger.ts';
 import type { OpenWithService } from '../../workspaces/open-with-service.ts';
 import { cloneRoots, MANAGED_CLONES_FOLDER, prepareClone, validateGitCloneInput } from '../../workspaces/project-clone.ts';
@@ -21,10 +22,11 @@ export interface ProjectHandlerContext {
   shell: Pick<Shell, 'dialogs' | 'windows'>;
   configRoot: string;
   storage: { getConfig(): Promise<AppConfig> };
-  privilegedIpc: Pick<PrivilegedIpcValidator, 'registerUserSelectedRoot'>;
+  privilegedIpc: Pick<PrivilegedIpcValidator, 'registerUserSelectedRoot' | 'resolveScopedPath'>;
   projectManager: ProjectManager;
   projectDeletion: Pick<ProjectDeletionQueue, 'enqueue' | 'pendingIds'>;
   openWith: OpenWithService;
+  repositoryService?: Pick<RepositoryService, 'preflight' | 'initialize'>;
   projectFilesService?: { invalidateProject(projectId: string): void; forgetRoots(projectId: string): void };
   /** Makes a pasted picture small and safe; without it none is taken. */
   sanitizeCustomSvg?: (svg: string) => string;
@@ -56,6 +58,7 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
   ipc.handle('project:delete', (_event, id, deleteFolder) => projectDeletion.enqueue({ projectId: projectId(id), deleteFolder: deleteFolder === true }));
   ipc.handle('project:pendingDeletions', () => projectDeletion.pendingIds());
 
+  registerRepositoryHandlers(context);
   registerOpenedPathHandlers(context);
   registerCloneHandlers(context);
 }
@@ -63,6 +66,13 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
 /** Tells every window how a deletion goes on. */
 export function broadcastDeletionProgress({ windows }: Pick<Shell, 'windows'>, progress: ProjectDeletionProgress): void {
   for (const window of windows.all()) sendToRenderer(window.contents, 'project:deletionProgress', progress);
+}
+
+/** Whether a folder that the user chose lies in a repository, and a new repository where it does not. */
+function registerRepositoryHandlers({ ipc, privilegedIpc, repositoryService }: ProjectHandlerContext): void {
+  if (!repositoryService) return;
+  ipc.handle('project:preflightRepository', async (_event, path) => repositoryService.preflight(await privilegedIpc.resolveScopedPath(path)));
+  ipc.handle('project:initializeRepository', async (_event, path) => repositoryService.initialize(await privilegedIpc.resolveScopedPath(path)));
 }
 
 function registerOpenedPathHandlers({ ipc, openWith }: ProjectHandlerContext): void {

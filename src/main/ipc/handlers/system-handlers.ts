@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { SOURCE_URL } from '../../../lib/brand.ts';
 import type { AttachmentScope } from '../../../lib/ipc/page-api.ts';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { FileFilter, OpenDialogOptions, Shell } from '../../../shell/index.ts';
@@ -11,7 +12,7 @@ import { validateAttachmentStorageScope, validateSaveFileInput } from '../valida
 
 export interface SystemHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
-  shell: Pick<Shell, 'dialogs' | 'windows'>;
+  shell: Pick<Shell, 'app' | 'dialogs' | 'windows'>;
   storage: { updateConfig(change: (config: AppConfig) => AppConfig): Promise<AppConfig>; getConfig(): Promise<AppConfig> };
   /** What a person chose here, pages may read afterwards. */
   privilegedIpc: Pick<PrivilegedIpcValidator, 'registerUserSelectedFile' | 'registerUserSelectedRoot'>;
@@ -41,6 +42,8 @@ export function registerSystemHandlers(context: SystemHandlerContext): void {
     return await shell.dialogs.showOpen({ ...options, ...(defaultPath && { defaultPath }), ...dialogParent(shell.windows) }) ?? [];
   };
   const remember = (name: RememberedFolder, folder: string) => storage.updateConfig(config => ({ ...config, [name]: folder }));
+
+  ipc.handle('community:getIssueUrl', () => issueAddress(shell.app.version));
 
   ipc.handle('dialog:pickFolder', () => answering('dialog:pickFolder', null, async () => {
     const [folder] = await open({ title: 'Select Project Folder', choose: 'folder' }, 'lastFolderDialogPath');
@@ -85,6 +88,14 @@ export function registerSystemHandlers(context: SystemHandlerContext): void {
     await privilegedIpc.registerUserSelectedFile(path);
     return path;
   }));
+}
+
+/** A form for a report, filled in with what helps to look into it. */
+export function issueAddress(version: string, platform: NodeJS.Platform = process.platform, architecture: string = process.arch): string {
+  const mac = architecture === 'arm64' ? 'macOS (Apple Silicon)' : 'macOS (Intel)';
+  const system = platform === 'darwin' ? mac : platform === 'win32' ? 'Windows' : 'Linux';
+  const fields = new URLSearchParams({ template: 'bug_report.yml', version, platform: system, logs: `OS: ${platform}\nArchitecture: ${architecture}` });
+  return `${SOURCE_URL}/issues/new?${fields.toString()}`;
 }
 
 async function answering<Answer>(channel: string, cancelled: Answer, work: () => Promise<Answer>): Promise<Answer> {
