@@ -1,47 +1,116 @@
-import { existsSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { existsSync, readFileSync } from 'node:fs';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
-import { ModelServer } from './support/model-server.ts';
+import { ModelServer, type ModelStep } from './support/model-server.ts';
+
+declare const api: PageApi;
+
+let model: ModelServer;
+beforeAll(async () => {
+  model = await ModelServer.start();
+});
+afterAll(() => model[Symbol.asyncDispose]());
+
+const environment = (): Record<string, string> => ({
+  ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+});
+
+async function startWithProject(home: TestHome): Promise<RunningApp> {
+  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: environment() });
+  await app.page.getByRole('button', { name: /^Open a folder/ }).click();
+  await app.page.getByRole('combobox', { name: 'Agent' }).click();
+  await app.page.getByRole('option', { name: 'Claude Code' }).click();
+  return app;
+}
+
+async function say(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Message' }).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+async function reload(page: Page): Promise<void> {
+  const loaded = page.waitForEvent('load');
+  await page.evaluate(() => location.reload());
+  await loaded;
+}
+
+const conversationIn = (page: Page): Locator => page.getByRole('region', { name: 'Conversation' });
+const questionIn = (page: Page): Locator => conversationIn(page).getByRole('region', { name: 'Question' });
+
+const askWhich: ModelStep = {
+  tool: 'AskUserQuestion',
+  input: { questions: [{ question: 'Which archive?', header: 'Archive', multiSelect: false, options: [{ label: 'Yearly', description: 'y' }, { label: 'Monthly', description: 'm' }] }] },
+};
 
 test('cards outlive a reload, and the agent goes on with what the user answered', async () => {
   using home = new TestHome();
-  await using model = await ModelServer.start();
-  const folder = home.makeFolder('ledger-api');
   const old = home.makeFolder('ledger-api/old');
-  const environment = {
-    ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
-  };
-  await using app = await RunningApp.start(home, { dialogAnswers: [[folder]], environment });
+  await using app = await startWithProject(home);
   const { page } = app;
-  const reload = async () => {
-    const loaded = page.waitForEvent('load');
-    await page.evaluate(() => location.reload());
-    await loaded;
-  };
-  await page.getByRole('button', { name: /^Open a folder/ }).click();
-  await page.getByRole('combobox', { name: 'Agent' }).click();
-  await page.getByRole('option', { name: 'Claude Code' }).click();
-
-  const question = { question: 'Which archive?', header: 'Archive', multiSelect: false, options: [{ label: 'Yearly', description: 'y' }, { label: 'Monthly', description: 'm' }] };
-  model.script({ run: 'rm -r old' }, { tool: 'AskUserQuestion', input: { questions: [question] } }, { text: 'It is archived.' });
-  await page.getByRole('textbox', { name: 'Message' }).fill('Clean up');
-  await page.keyboard.press('Enter');
+  model.script({ run: 'rm -r old' }, askWhich, { text: 'It is archived.' });
+  await say(page, 'Clean up');
   const permission = page.getByRole('region', { name: 'Permission request' });
   await permission.waitFor();
-  await reload();
+  await reload(page);
   await permission.getByRole('button', { name: 'Say what to do instead' }).click();
   await permission.getByRole('textbox').fill('Archive it');
   await page.keyboard.press('Enter');
 
-  const asked = page.getByRole('region', { name: 'Question' });
+  const asked = questionIn(page);
   await asked.getByText('Monthly').waitFor();
   expect(model.lastRequest.text).toContain('Archive it');
   expect(existsSync(old)).toBe(true);
-  await reload();
+  await reload(page);
   await asked.getByText('Monthly').click();
   await app.screenshot('question-card');
   await asked.getByRole('button', { name: /^Answer/ }).click();
   await page.getByText('It is archived.').waitFor();
   expect(model.lastRequest.text).toContain('Monthly');
   await app.screenshot('cards-answered');
+});
+
+test('a question can be dismissed, and is asked again by an agent that died with it', async () => {
+  using home = new TestHome();
+  await using app = await startWithProject(home);
+  const { page } = app;
+  model.script(askWhich, { text: 'Then I leave it.' });
+  await say(page, 'Archive the reports');
+  await questionIn(page).getByRole('button', { name: 'Dismiss' }).click();
+  await conversationIn(page).getByText('Then I leave it.').waitFor();
+
+  // An agent that dies with its question open asks again in its next try.
+  model.script(askWhich);
+  await say(page, 'Archive them after all');
+  await questionIn(page).waitFor();
+  const agents = home.processes().filter((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('stream-json'));
+  expect(agents).not.toEqual([]);
+  for (const pid of agents) process.kill(pid, 'SIGKILL');
+  model.script(askWhich, { text: 'Monthly it is.' });
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await questionIn(page).getByText('Monthly').click();
+  await questionIn(page).getByRole('button', { name: /^Answer/ }).click();
+  await conversationIn(page).getByText('Monthly it is.').waitFor();
+});
+
+test('a question can be answered from another window', async () => {
+  using home = new TestHome();
+  await using first = await startWithProject(home);
+  await using second = await RunningApp.start(home, { slot: 1, environment: environment() });
+  await second.page.evaluate(() => api.invoke('app:awaitFeatures'));
+  model.script(askWhich);
+  await say(first.page, 'Archive the reports');
+  await questionIn(first.page).waitFor();
+  await second.page.getByRole('button', { name: 'Archive the reports' }).click();
+  await second.page.getByRole('button', { name: 'Go on here' }).click();
+  await questionIn(second.page).getByText('Yearly').waitFor();
+  model.script({ text: 'Yearly it is.' });
+  await questionIn(second.page).getByText('Yearly').click();
+  await second.screenshot('question-in-another-window');
+  await questionIn(second.page).getByRole('button', { name: /^Answer/ }).click();
+  await conversationIn(second.page).getByText('Yearly it is.').waitFor();
+  await conversationIn(first.page).getByText('Yearly it is.').waitFor();
+  await expect.poll(() => questionIn(first.page).count()).toBe(0);
+  expect(model.lastRequest.text).toContain('Yearly');
 });

@@ -31,6 +31,9 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
   units.turns.releaseTurnStart(sessionId);
   state.incompleteTurnRecoveryAttempts.delete(sessionId);
   units['capacity-continue'].clear(sessionId);
+  // Nobody hears their answers any more, and the next try asks anew.
+  units.questions.clearPendingQuestionsForSession(sessionId);
+  units.permissions.clearPendingPermissionsForSession(sessionId);
   await captureFailedTurnTranscript(host, record, sessionId);
   try {
     const thread = await threadManager.getThread(projectId, threadId);
