@@ -3,6 +3,7 @@ import type { External } from '../../shell/external.ts';
 import type { Ipc, Shell } from '../../shell/index.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { Database } from '../database/database.ts';
+import { DirectoryPreviewService } from '../design/directory-preview-service.ts';
 import { EditorService } from '../editor/editor-service.ts';
 import { retainTemporaryAttachment } from '../editor/attachment-retention.ts';
 import { moveToTrash } from '../editor/system-trash.ts';
@@ -192,6 +193,8 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   const { tdlCleanup } = createDataCare({
     shell, external, ipc: gatedIpc, root, storage, database, chatEngine, scopeManager, worktreeHealth, projectFilesService, instances, vault: () => vault, pipeline, boot,
   });
+  const directoryPreviewService = new DirectoryPreviewService();
+  pipeline.add('services', 'served folders', () => directoryPreviewService.dispose());
   const editorService = new EditorService({ openDefault: (target) => external.open(target), resources: join(shell.app.paths.app, 'resources') });
   registerIpcHandlers({
     ipc: gatedIpc, shell, configRoot: root, log: Logger, storage, database, backgroundIo, privilegedIpc: validator,
@@ -206,7 +209,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
     recordUserFileSave: (...save) => chatEngine.recordUserFileSave(...save),
     revealInFileManager: (path) => external.showInFolder(path),
     ...(shell.clipboard && { writeFilePathsToClipboard: (...copied) => shell.clipboard?.writeFiles(...copied) ?? Promise.resolve() }),
-    retainTemporaryAttachment, checkpointManager, activeTurns: chatEngine.units['threads-title'], threadManager, threadBroadcast, threadCreation, threadDeletion,
+    directoryPreviewService, retainTemporaryAttachment, checkpointManager, activeTurns: chatEngine.units['threads-title'], threadManager, threadBroadcast, threadCreation, threadDeletion,
     threadBranches: new ThreadBranchSettler({
       log: Logger,
       getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),
