@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Composer } from '../composer/composer.tsx';
 import { HeldLine } from '../composer/held-line.tsx';
+import type { Conversation } from '../state/conversation.ts';
 import type { OpenThread } from '../state/open-thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -44,6 +45,7 @@ function Open({ thread, open: { conversation, changes } }: { thread: Thread; ope
   const cards = useSelected(waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
   const [leftAt] = useState(() => navigation.leftAt(thread.id));
   const foreignRun = useForeignRun(thread.id);
+  const isPast = load.state === 'ready' && load.hasNewer;
 
   // Whoever looks at a thread has read it.
   useEffect(() => {
@@ -63,16 +65,26 @@ function Open({ thread, open: { conversation, changes } }: { thread: Thread; ope
         </div></div></div>
       )}
       {load.state === 'ready' && (turns.length || cards.length
-        ? <TurnList turns={turns} thread={thread} conversation={conversation} changes={changes} cards={cards} hasOlder={load.hasOlder} grewAtStart={grewAtStart} leftAt={leftAt} />
+        ? <TurnList turns={turns} thread={thread} conversation={conversation} changes={changes} cards={cards} hasOlder={load.hasOlder} hasNewer={load.hasNewer} grewAtStart={grewAtStart} leftAt={leftAt} />
         : <Empty thread={thread} />)}
       {load.state === 'ready' && <Ready mounted={messages.length} />}
       <JumpList thread={thread} conversation={conversation} />
+      {isPast && <PastLine conversation={conversation} />}
       {foreignRun ? <ForeignRunLine thread={thread} run={foreignRun} /> : <>
-        <RunningLine thread={thread} conversation={conversation} turn={turns.at(-1)} cards={cards} />
+        <RunningLine thread={thread} conversation={conversation} turn={isPast ? undefined : turns.at(-1)} cards={cards} />
         <HeldLine threadId={thread.id} />
         <Composer thread={thread} />
       </>}
     </>
+  );
+}
+
+function PastLine({ conversation }: { conversation: Conversation }) {
+  return (
+    <div className="strip" role="status"><div className="col">
+      <span className="m" /><span className="now cut">These are earlier messages.</span><span className="push" />
+      <button type="button" className="quiet" onClick={() => void conversation.goToEnd()}>Go to the newest</button>
+    </div></div>
   );
 }
 

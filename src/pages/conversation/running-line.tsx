@@ -25,7 +25,7 @@ export function RunningLine({ thread, conversation, turn, cards }: { thread: Thr
 
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
   const began = status?.startedAt ?? turn?.ask?.message.createdAt;
-  const tasks = turn?.items.find(item => item.kind === 'tasks')?.tasks;
+  const tasks = turn?.items.findLast(item => item.kind === 'tasks')?.tasks;
   const done = tasks?.filter(task => task.state === 'done').length ?? 0;
   return (
     <Strip mark={waiting ? markOfCard(cards[0]) : thread.status === 'planning' ? 'plan' : 'run'}>
@@ -99,7 +99,7 @@ function doing(turn: Turn | undefined, folder: string): ReactNode {
   const item = turn?.items.at(-1);
   if (item?.kind === 'text') return 'Writing';
   if (item?.kind === 'agent') return `Waiting for ${item.part.activity.agent || 'another agent'}`;
-  const part = item?.kind === 'tool' ? item.part : item?.kind === 'looked' ? item.parts.at(-1) : undefined;
+  const part = item?.kind === 'tool' ? item.part : undefined;
   if (!part || !['pending', 'running'].includes(part.state.status)) return 'Thinking';
   const line = lineOf(part, folder);
   return line.code ? <>{line.doing} <code>{line.code.split('/').at(-1)}</code></> : `${line.doing} ${line.note}`;

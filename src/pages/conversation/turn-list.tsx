@@ -1,5 +1,5 @@
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
-import { Virtualizer, type VirtualizerHandle } from 'virtua';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { Virtualizer, type CustomItemComponentProps, type VirtualizerHandle } from 'virtua';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { changesByTurn } from '../changes/changes-of-turns.ts';
@@ -9,18 +9,21 @@ import type { Conversation } from '../state/conversation.ts';
 import type { Changes } from '../state/changes.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { TurnView } from './turn-view.tsx';
-import type { Turn } from './turns.ts';
+import { StretchView } from './turn-view.tsx';
+import type { Stretch, Turn } from './turns.ts';
 import { useJumps } from './use-jumps.ts';
 
 /** This close to the end counts as reading along. */
 const NEAR_END = 24;
-/** A guess for turns that have not been in view: a low one would draw many of them for nothing. */
-const TURN_HEIGHT = 500;
+/** A guess for what has not been in view: a low one would draw much of it for nothing. */
+const USUAL_HEIGHT = 500;
+/** So much is drawn above and below what is in view, once that stands. */
+const AHEAD = 800;
+const SETTLED_MS = 500;
 /** A scroll this soon after a wheel or a key was meant. */
 const TOUCH_MS = 500;
-/** Older turns are fetched before the reader reaches the first one. */
-const NEAR_START = 800;
+/** More is fetched before the reader reaches the first or the last message that is there. */
+const SOON = 800;
 
 interface Props {
   turns: readonly Turn[];
@@ -29,15 +32,24 @@ interface Props {
   changes: Changes;
   cards: readonly WaitingCard[];
   hasOlder: boolean;
+  hasNewer: boolean;
   grewAtStart: boolean;
   leftAt: number | null;
 }
 
-export function TurnList({ turns, thread, conversation, changes, cards, hasOlder, grewAtStart, leftAt }: Props) {
+export interface Row {
+  turn: Turn;
+  stretch: Stretch;
+  /** The question of the turn stands above it. */
+  opens: boolean;
+  ends: boolean;
+}
+
+export function TurnList({ turns, thread, conversation, changes, cards, hasOlder, hasNewer, grewAtStart, leftAt }: Props) {
   const { notices } = useWorkspace();
   const scroller = useRef<HTMLDivElement>(null);
-  const follows = useRef(true);
   const list = useRef<VirtualizerHandle>(null);
+  const follows = useRef(true);
   const loading = useRef(false);
   const touchedAt = useRef(0);
   const held = useRef(false);
@@ -46,6 +58,7 @@ export function TurnList({ turns, thread, conversation, changes, cards, hasOlder
     held.current = true;
     addEventListener('pointerup', () => { held.current = false; touch(); }, { once: true });
   };
+  const rows = useMemo(() => turns.flatMap(turn => turn.stretches.map((stretch, index): Row => ({ turn, stretch, opens: index === 0, ends: index === turn.stretches.length - 1 }))), [turns]);
 
   // The end stays in view while the reader is there; whoever scrolled away is left alone.
   useEffect(() => {
@@ -56,32 +69,31 @@ export function TurnList({ turns, thread, conversation, changes, cards, hasOlder
     const observer = new ResizeObserver(toEnd);
     observer.observe(content);
     observer.observe(element);
-    toEnd();
     return () => observer.disconnect();
   }, []);
 
-  // What was just written is in view in the frame that first shows it; the observer above hears of it a frame later.
-  useLayoutEffect(() => {
-    if (follows.current && scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
-  }, [turns]);
-
-  const lastAsk = turns.at(-1)?.ask?.message.id;
+  const [settled, setSettled] = useState(false);
   useEffect(() => {
-    follows.current = true;
-    if (scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
-  }, [lastAsk]);
+    const idle = requestIdleCallback(() => setSettled(true), { timeout: SETTLED_MS });
+    return () => cancelIdleCallback(idle);
+  }, []);
 
-  useJumps(conversation, turns, list, () => { follows.current = false; });
+  // What was just written is in view in the frame that first shows it; the observer above hears of it a frame later.
+  const toEnd = () => { if (follows.current && scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight; };
+  useLayoutEffect(toEnd, [rows]);
+  useJumps(conversation, rows, list, isAtEnd => { follows.current = isAtEnd; toEnd(); });
 
   const onScroll = () => {
     const element = scroller.current;
     if (!element) return;
-    const atEnd = element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END;
+    const below = element.scrollHeight - element.scrollTop - element.clientHeight;
+    const atEnd = !hasNewer && below < NEAR_END;
     // Turns that get their true height move the content too; only a hand on it says that the reader goes elsewhere.
     if (atEnd || held.current || Date.now() - touchedAt.current < TOUCH_MS) follows.current = atEnd;
-    if (element.scrollTop > NEAR_START || !hasOlder || loading.current) return;
+    const readMore = hasOlder && element.scrollTop < SOON ? () => conversation.readOlder() : hasNewer && below < SOON ? () => conversation.readNewer() : undefined;
+    if (!readMore || loading.current) return;
     loading.current = true;
-    void notices.attempt(() => conversation.readOlder()).finally(() => { loading.current = false; });
+    void notices.attempt(readMore).finally(() => { loading.current = false; });
   };
 
   const changed = useStore(changes.turns);
@@ -89,19 +101,32 @@ export function TurnList({ turns, thread, conversation, changes, cards, hasOlder
   const changedBy = useMemo(() => changesByTurn(turns, changed ?? [], prompts), [turns, changed, prompts]);
   const asked = useMemo(() => new Set(cards.flatMap(card => (card.kind === 'permission' && card.request.tool ? [card.request.tool.callID] : []))), [cards]);
 
+  const newest = hasNewer ? undefined : turns.at(-1);
+  const unseen = newest && leftAt !== null ? firstUnseen(newest, leftAt) : undefined;
   const busy = isThreadBusyStatus(thread.status);
-  const last = turns.length - 1;
+  const last = rows.length - 1;
   return (
     <div ref={scroller} className="scroll" onScroll={onScroll} onWheel={touch} onKeyDown={touch} onTouchMove={touch} onPointerDown={hold} role="region" aria-label="Conversation" tabIndex={0}>
-      <Virtualizer ref={list} scrollRef={scroller} itemSize={TURN_HEIGHT} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []}>
-        {turns.map((turn, index) => (
-          <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} changes={changes} changed={changedBy.get(turn.id)}
-            running={busy && index === last} asked={index === last ? asked : undefined} leftAt={index === last ? leftAt : null}>
-            {index === last && cards.length > 0 && cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}
-          </TurnView>
-        ))}
+      <Virtualizer ref={list} scrollRef={scroller} itemSize={USUAL_HEIGHT} bufferSize={settled ? AHEAD : 0} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []} item={Line} data={rows}>
+        {({ turn, stretch, opens, ends }, index) => (
+          <StretchView key={stretch.id} stretch={stretch} ask={turn.ask} opened={opens ? turn : undefined} goesOn={!ends} first={index === 0} folder={thread.workingDirectory} changes={changes} changed={ends ? changedBy.get(turn.id) : undefined}
+            running={busy && turn === newest} asked={turn === newest ? asked : undefined} leftAt={stretch === unseen ? leftAt : null}>
+            {!hasNewer && index === last && cards.length > 0 && cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}
+          </StretchView>
+        )}
       </Virtualizer>
       {!turns.length && <div><div className="col">{cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}</div></div>}
     </div>
   );
+}
+
+/** The question that was scrolled past hangs over the next line, so each line is drawn above the one below it. */
+function Line({ style, index, children, ref }: CustomItemComponentProps) {
+  return <div ref={ref} style={{ ...style, zIndex: 100_000 - index }}>{children}</div>;
+}
+
+/** The stretch in which the reader's last look ended; none when everything in the turn is new, or nothing. */
+function firstUnseen(turn: Turn, leftAt: number): Stretch | undefined {
+  if (turn.items.every(item => item.time > leftAt)) return undefined;
+  return turn.stretches.find(stretch => stretch.items.some(item => item.time > leftAt));
 }

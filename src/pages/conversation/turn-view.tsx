@@ -1,5 +1,5 @@
 import { Paperclip } from 'lucide-react';
-import { memo } from 'react';
+import { memo, useMemo, type ReactNode } from 'react';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../state/changes.ts';
@@ -9,10 +9,16 @@ import { AskActions } from './ask-actions.tsx';
 import { Markdown } from './markdown.tsx';
 import { AgentRow, DidRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
 import type { Task } from './tools.ts';
-import type { Turn, TurnItem } from './turns.ts';
+import { asRead, type Ask, type Stretch, type Turn, type TurnItem } from './turns.ts';
 
 interface Props {
-  turn: Turn;
+  stretch: Stretch;
+  /** What the answer is about; unknown when the question lies before everything that is loaded. */
+  ask: Ask | undefined;
+  /** The turn that begins here, with its question. */
+  opened: Turn | undefined;
+  /** The answer goes on in the next stretch. */
+  goesOn: boolean;
   /** Nothing stands above it. */
   first: boolean;
   folder: string;
@@ -27,19 +33,21 @@ interface Props {
   leftAt?: number | null;
   /** It belongs to no thread's conversation, whose messages can be worked with. */
   aside?: boolean;
-  children?: React.ReactNode;
+  children?: ReactNode;
 }
 
-export const TurnView = memo(function TurnView({ turn, first, folder, changes, changed, running, asked, leftAt = null, aside = false, children }: Props) {
-  const items = asked?.size ? turn.items.filter(item => item.kind !== 'tool' || !asked.has(item.part.callID)) : turn.items;
-  const unseen = leftAt === null || items.every(item => item.time > leftAt) ? -1 : items.findIndex(item => item.time > leftAt);
+export const StretchView = memo(function StretchView({ stretch, ask, opened, goesOn, first, folder, changes, changed, running, asked, leftAt = null, aside = false, children }: Props) {
+  const all = useMemo(() => asRead(stretch.items), [stretch]);
+  const items = asked?.size ? all.filter(item => item.kind !== 'tool' || !asked.has(item.part.callID)) : all;
+  const unseen = leftAt === null ? -1 : items.findIndex(item => item.time > leftAt);
   return (
-    <article className={first ? 'turn begins' : 'turn'}>
-      {turn.ask && <Ask turn={{ ...turn, ask: turn.ask }} aside={aside} />}
+    <article className={['turn', first && 'begins', goesOn && 'goes-on'].filter(Boolean).join(' ')}>
+      {ask && <Passed ask={ask} />}
+      {opened?.ask && <Question turn={{ ...opened, ask: opened.ask }} aside={aside} />}
       <div className="col">
         {items.map((item, index) => [
           index === unseen && leftAt !== null && <p key="left-off" className="left-off">You left here at {atTime(leftAt)}</p>,
-          <Item key={item.id} item={item} folder={folder} running={running} last={running && index === items.length - 1} />,
+          <Item key={item.id} item={item} folder={folder} running={running} last={running && !goesOn && index === items.length - 1} />,
         ])}
         {changes && changed && <TurnChanges changes={changes} turn={changed} />}
         {children}
@@ -48,14 +56,28 @@ export const TurnView = memo(function TurnView({ turn, first, folder, changes, c
   );
 });
 
-function Ask({ turn, aside }: { turn: Turn & { ask: NonNullable<Turn['ask']> }; aside: boolean }) {
+/** A whole turn, for conversations that stay short. */
+export function TurnView({ turn, first, children, ...rest }: Pick<Props, 'first' | 'folder' | 'running' | 'aside' | 'children'> & { turn: Turn }) {
+  const last = turn.stretches.length - 1;
+  return turn.stretches.map((stretch, index) => (
+    <StretchView key={stretch.id} stretch={stretch} ask={turn.ask} opened={index ? undefined : turn} goesOn={index < last} first={first && !index} {...rest}>{index === last && children}</StretchView>
+  ));
+}
+
+const wordsOf = (ask: Ask): string => ask.text || ask.files.map(file => file.filename ?? 'a file').join(', ');
+
+/** The first line of the question, in view while the reader is anywhere in its answer. */
+function Passed({ ask }: { ask: Ask }) {
+  return <div className="passed" aria-hidden="true"><div className="in"><div className="col"><p data-text={wordsOf(ask).split('\n', 1)[0]} /><span className="fact" data-text={atTime(ask.message.createdAt)} /></div></div></div>;
+}
+
+function Question({ turn, aside }: { turn: Turn & { ask: Ask }; aside: boolean }) {
   const { ask } = turn;
-  const text = ask.text || ask.files.map(file => file.filename ?? 'a file').join(', ');
   return (
-    <div className="ask"><div className="in"><div className="col">
-      <p data-line={text.split('\n', 1)[0]}>{text}</p><span className="fact">{!aside && <AskActions turn={turn} />}{atTime(ask.message.createdAt)}</span>
+    <div className="ask"><div className="col">
+      <p>{wordsOf(ask)}</p><span className="fact">{!aside && <AskActions turn={turn} />}{atTime(ask.message.createdAt)}</span>
       {ask.files.length > 0 && <div className="files">{ask.files.map(file => <span key={file.id} className="file"><Paperclip className="i" />{file.filename ?? 'File'}</span>)}</div>}
-    </div></div></div>
+    </div></div>
   );
 }
 

@@ -17,32 +17,91 @@ export type TurnItem = { id: string; time: number } & (
   | { kind: 'error'; text: string }
 );
 
+/** What the person asked, as it stands above the answer. */
+export interface Ask {
+  message: AgentMessage;
+  text: string;
+  files: FilePart[];
+}
+
+/** As much of an answer as is drawn in one piece: an agent may work for hours on one question. */
+export interface Stretch {
+  id: string;
+  items: TurnItem[];
+}
+
 export interface Turn {
   id: string;
   /** The message that ends it. */
   lastId: string;
   /** Absent when the conversation begins with an answer. */
-  ask?: { message: AgentMessage; text: string; files: FilePart[] };
+  ask?: Ask;
+  /** Never empty; the question stands above the first. */
+  stretches: Stretch[];
   items: TurnItem[];
 }
 
-/** Turns of messages that did not change stay the same objects, so that only the running one is drawn again. */
+const MOST_ITEMS = 24;
+
+/** What did not change stays the same object, so that only the end of the running turn is drawn again. */
 export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] {
+  /** A stretch begins where it once began: older messages that arrive later stand in front of it and move nothing. */
+  const begins = new Set<string>();
+  const itemsOfMessage = remember(itemsOf);
+  const askOfMessage = remember(askOf);
   let before = new Map<string, { messages: AgentMessage[]; turn: Turn }>();
+
+  const turnOf = (id: string, messages: readonly AgentMessage[], known: Turn | undefined): Turn => {
+    const [first, ...rest] = messages;
+    const ask = first && isAsk(first) ? askOfMessage(first) : undefined;
+    const items = (ask ? rest : messages).flatMap(itemsOfMessage);
+    const stretches = cut(items, begins, ask !== undefined).map((part, index): Stretch => {
+      const same = known?.stretches[index];
+      return same && isSame(same.items, part) ? same : { id: ask && !index ? id : part[0]?.id ?? id, items: part };
+    });
+    return { id, lastId: messages.at(-1)?.id ?? id, stretches, items, ...(ask && { ask }) };
+  };
+
   return messages => {
     const now: typeof before = new Map();
-    const turns: Turn[] = [];
-    for (const group of groupsOf(messages)) {
+    const turns = groupsOf(messages).map(group => {
       const id = group[0]?.id ?? '';
       const known = before.get(id);
-      const same = known?.messages.length === group.length && known.messages.every((message, index) => message === group[index]);
-      const turn = same ? known.turn : turnOf(group);
+      const turn = known && isSame(known.messages, group) ? known.turn : turnOf(id, group, known?.turn);
       now.set(id, { messages: group, turn });
-      turns.push(turn);
-    }
+      return turn;
+    });
     before = now;
     return turns;
   };
+}
+
+const isSame = <T>(before: readonly T[], now: readonly T[]): boolean => before.length === now.length && before.every((each, index) => each === now[index]);
+
+function remember<K extends object, V extends object>(make: (key: K) => V): (key: K) => V {
+  const made = new WeakMap<K, V>();
+  return key => {
+    const value = made.get(key) ?? make(key);
+    made.set(key, value);
+    return value;
+  };
+}
+
+/** Cuts a long answer, though not where one line tells of several items. The first part of an asked turn stands below the question. */
+function cut(items: readonly TurnItem[], begins: Set<string>, asked: boolean): TurnItem[][] {
+  const parts: TurnItem[][] = asked || !items.length ? [[]] : [];
+  for (const [index, item] of items.entries()) {
+    const part = parts.at(-1);
+    const before = items[index - 1];
+    const isFull = part && part.length >= MOST_ITEMS && !(before && looks(before) && looks(item));
+    if (part && !isFull && !begins.has(item.id)) {
+      part.push(item);
+      continue;
+    }
+    begins.add(item.id);
+    parts.push([item]);
+  }
+  return parts;
 }
 
 /** Splits a conversation at what the person wrote. */
@@ -59,15 +118,7 @@ function groupsOf(messages: readonly AgentMessage[]): AgentMessage[][] {
 /** An answered card belongs to the turn that asked. */
 const isAsk = (message: AgentMessage): boolean => message.role === 'user' && !message.parts.some(part => part.type === 'user-presentation');
 
-function turnOf(messages: AgentMessage[]): Turn {
-  const [first, ...rest] = messages;
-  const asked = first && isAsk(first) ? first : undefined;
-  const answers = asked ? rest : messages;
-  const files = asked?.parts.filter(part => part.type === 'file') ?? [];
-  const items = withOneTaskList(joinLooks(answers.flatMap(itemsOf)));
-  const ask = asked && { message: asked, text: textOf(asked), files };
-  return { id: first?.id ?? '', lastId: messages.at(-1)?.id ?? '', items, ...(ask && { ask }) };
-}
+const askOf = (message: AgentMessage): Ask => ({ message, text: textOf(message), files: message.parts.filter(part => part.type === 'file') });
 
 function textOf(message: AgentMessage): string {
   return message.parts.some(part => part.type === 'text') ? summarizeUserMessage(message.parts).content : '';
@@ -99,18 +150,23 @@ function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
   }
 }
 
-/** Reading and searching is one line, however many files it took. */
+/** As a stretch reads: reading and searching is one line, however many files it took, and there is one task list. */
+export function asRead(items: readonly TurnItem[]): TurnItem[] {
+  return withOneTaskList(joinLooks(items));
+}
+
 function joinLooks(items: readonly TurnItem[]): TurnItem[] {
   const joined: TurnItem[] = [];
   for (const item of items) {
     const last = joined.at(-1);
-    const looks = item.kind === 'tool' && isLooking(item.part.tool) && item.part.state.status !== 'error';
-    if (looks && last?.kind === 'looked') joined[joined.length - 1] = { ...last, parts: [...last.parts, item.part] };
-    else if (looks) joined.push({ id: item.id, time: item.time, kind: 'looked', parts: [item.part] });
-    else joined.push(item);
+    if (!looks(item)) joined.push(item);
+    else if (last?.kind === 'looked') last.parts.push(item.part);
+    else joined.push({ id: item.id, time: item.time, kind: 'looked', parts: [item.part] });
   }
   return joined;
 }
+
+const looks = (item: TurnItem): item is Extract<TurnItem, { kind: 'tool' }> => item.kind === 'tool' && isLooking(item.part.tool) && item.part.state.status !== 'error';
 
 /** The task list stands where it first came up and shows how it is now. */
 function withOneTaskList(items: readonly TurnItem[]): TurnItem[] {

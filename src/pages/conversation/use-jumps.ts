@@ -2,20 +2,23 @@ import { useEffect, useEffectEvent, type RefObject } from 'react';
 import type { VirtualizerHandle } from 'virtua';
 import type { Conversation } from '../state/conversation.ts';
 import { useStore } from '../state/store.ts';
-import type { Turn } from './turns.ts';
+import type { Row } from './turn-list.tsx';
 
-/** Brings a message into view: a certain one, or the next in either direction. */
-export function useJumps(conversation: Conversation, turns: readonly Turn[], list: RefObject<VirtualizerHandle | null>, leaveEnd: () => void): void {
+/** Brings a message into view: a certain one, the next in either direction, or the newest. */
+export function useJumps(conversation: Conversation, rows: readonly Row[], list: RefObject<VirtualizerHandle | null>, follow: (isAtEnd: boolean) => void): void {
   const jump = useStore(conversation.jump);
   const go = useEffectEvent((wanted: NonNullable<typeof jump>) => {
     const view = list.current;
     if (!view) return;
-    leaveEnd();
-    if (wanted.to !== undefined) return view.scrollToIndex(turns.findIndex(turn => turn.ask?.message.id === wanted.to), { align: 'start' });
+    follow(wanted.to === null);
+    if (wanted.to === null) return;
+    const asked = rows.flatMap((row, index) => (row.opens ? [{ index, id: row.turn.ask?.message.id }] : []));
     const top = view.findItemIndex(view.scrollOffset + 1);
     // In the middle of a long answer, the way back leads to its own question first.
-    const within = wanted.by < 0 && view.scrollOffset - view.getItemOffset(top) > 1;
-    view.scrollToIndex(Math.min(Math.max(within ? top : top + wanted.by, 0), turns.length - 1), { align: 'start' });
+    const isWithin = view.scrollOffset - view.getItemOffset(top) > 1;
+    const found = wanted.to !== undefined ? asked.find(({ id }) => id === wanted.to)
+      : wanted.by > 0 ? asked.find(({ index }) => index > top) : asked.findLast(({ index }) => (isWithin ? index <= top : index < top));
+    if (found) view.scrollToIndex(found.index, { align: 'start' });
   });
   useEffect(() => { if (jump) go(jump); }, [jump]);
 }

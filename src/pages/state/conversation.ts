@@ -8,13 +8,13 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { isEngineEvent } from './cards.ts';
 import type { Draft } from './drafts.ts';
-import { mergeMessages, withDelta, withNewestPage, withPart, type LiveMessages, type Messages } from './live-messages.ts';
+import { inOrder, mergeMessages, withDelta, withNewestPage, withPart, type LiveMessages, type Messages } from './live-messages.ts';
 import { sentenceOf } from './notices.ts';
 import { referencesOf } from './prompt-references.ts';
 import { Store } from './store.ts';
 import type { Threads } from './threads.ts';
 
-export type ConversationLoad = { state: 'loading' } | { state: 'ready'; hasOlder: boolean } | { state: 'failed'; message: string };
+export type ConversationLoad = { state: 'loading' } | { state: 'ready'; hasOlder: boolean; hasNewer: boolean } | { state: 'failed'; message: string };
 
 export interface Shown {
   messages: Messages;
@@ -22,14 +22,13 @@ export interface Shown {
   grewAtStart: boolean;
 }
 
-/** To a message, or to the next one up or down. */
-export type Jump = { to: string; by?: undefined } | { to?: undefined; by: 1 | -1 };
+/** To a message, to the end when none is named, or to the next one up or down. */
+export type Jump = { to: string | null; by?: undefined } | { to?: undefined; by: 1 | -1 };
 
 type SessionEvent = Extract<EngineEvent, { sessionId: string }>;
 
 const PAGE = 40;
-/** As much as is handed over at once, for a reader on the way to an old message. */
-const LARGEST_PAGE = 100;
+const BOTH_SIDES = 2 * PAGE;
 const MOST_UNCLAIMED = 5_000;
 const STREAM_PAGE = 100;
 
@@ -47,7 +46,10 @@ export class Conversation {
   readonly threadId: string;
   readonly #api: PageApi;
   readonly #threads: Threads;
+  /** One piece of the conversation without gaps. */
   #stored: Messages = [];
+  /** What follows that piece is not here: the reader went back to an old message. */
+  #hasNewer = false;
   #live: LiveMessages = new Map();
   #frame = 0;
   #wasBusy = false;
@@ -88,30 +90,46 @@ export class Conversation {
         this.#api.invoke('agent:getSessionStatus', thread.projectId, thread.id).catch(() => null),
         this.#isBusy() ? this.#readStream(thread) : undefined,
       ]);
-      this.#stored = messagesOf(page.messages);
       this.status.set(isStatus(status) ? status : null);
-      this.#show();
-      this.load.set({ state: 'ready', hasOlder: page.hasOlder });
+      this.#take(messagesOf(page.messages), page.hasOlder, false);
     } catch (error) {
       this.load.set({ state: 'failed', message: sentenceOf(error) });
     }
   }
 
-  /** Reads as far back as the message stands, and brings it into view. */
+  /** Brings a message into view, however far back it stands. */
   async goTo(id: string): Promise<void> {
-    const isThere = () => this.#stored.some(message => message.id === id);
-    for (let state = this.load.get(); !isThere() && state.state === 'ready' && state.hasOlder; state = this.load.get()) await this.readOlder(LARGEST_PAGE);
-    if (isThere()) setTimeout(() => this.jump.set({ to: id }));
+    const thread = this.#thread();
+    if (!thread) return;
+    if (!this.shown.get().messages.some(message => message.id === id)) {
+      const page = await this.#api.invoke('thread:loadMessagesAround', thread.projectId, thread.id, id, BOTH_SIDES);
+      this.#take(messagesOf(page.messages), page.hasOlder, page.hasNewer);
+    }
+    this.jump.set({ to: id });
   }
 
-  async readOlder(count = PAGE): Promise<void> {
+  async goToEnd(): Promise<void> {
+    if (this.#hasNewer) await this.read();
+    this.jump.set({ to: null });
+  }
+
+  async readOlder(): Promise<void> {
     const thread = this.#thread();
     const first = this.#stored[0];
     if (!thread || !first) return;
-    const page = await this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, { createdAt: first.createdAt, id: first.id }, count);
-    this.#stored = [...messagesOf(page.messages), ...this.#stored];
-    this.#show(true);
-    this.load.set({ state: 'ready', hasOlder: page.hasOlder });
+    const page = await this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, { createdAt: first.createdAt, id: first.id }, PAGE);
+    if (this.#stored[0]?.id === first.id) this.#take([...messagesOf(page.messages), ...this.#stored], page.hasOlder, this.#hasNewer, true);
+  }
+
+  async readNewer(): Promise<void> {
+    const thread = this.#thread();
+    const last = this.#stored.at(-1);
+    if (!thread || !last) return;
+    const page = await this.#api.invoke('thread:loadMessagesAround', thread.projectId, thread.id, last.id, BOTH_SIDES);
+    if (this.#stored.at(-1)?.id !== last.id) return;
+    this.#take([...this.#stored, ...messagesOf(page.messages).filter(message => inOrder(message, last) > 0)], this.#hasOlder(), page.hasNewer);
+    // What was written meanwhile joins at the end.
+    if (!page.hasNewer) await this.#readNewest();
   }
 
   /** Shows the message at once; should it not be kept, it goes again and the failure is the caller's. */
@@ -124,6 +142,7 @@ export class Conversation {
     this.#sending.add(id);
     this.failure.set(null);
     this.#show();
+    void this.goToEnd();
     try {
       const thread = await addressee();
       const { threads: named, paths } = referencesOf(draft);
@@ -148,7 +167,7 @@ export class Conversation {
     if (!thread) return;
     await this.#api.invoke('agent:deleteMessages', thread.projectId, thread.id, id, 'down');
     this.#live = this.#unsent();
-    await this.#readNewest();
+    await (this.#hasNewer ? this.goToEnd() : this.#readNewest());
   }
 
   /** A message that begins with a command of the agent's is one, once the agent is there to take it. */
@@ -223,9 +242,9 @@ export class Conversation {
 
   async #readNewest(): Promise<void> {
     const thread = this.#thread();
-    if (!thread) return;
+    if (!thread || this.#hasNewer) return;
     const page = await this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, undefined, PAGE).catch(() => null);
-    if (!page) return;
+    if (!page || this.#hasNewer) return;
     const messages = messagesOf(page.messages);
     this.#stored = withNewestPage(this.#stored, messages);
     if (!this.#isBusy() && messages.at(-1)?.role === 'assistant') this.#live = this.#unsent();
@@ -261,10 +280,22 @@ export class Conversation {
     this.#frame ||= requestAnimationFrame(() => this.#show());
   }
 
+  #take(stored: Messages, hasOlder: boolean, hasNewer: boolean, grewAtStart = false): void {
+    this.#stored = stored;
+    this.#hasNewer = hasNewer;
+    this.#show(grewAtStart);
+    this.load.set({ state: 'ready', hasOlder, hasNewer });
+  }
+
   #show(grewAtStart = false): void {
     cancelAnimationFrame(this.#frame);
     this.#frame = 0;
-    this.shown.set({ messages: mergeMessages(this.#stored, this.#live), grewAtStart });
+    this.shown.set({ messages: this.#hasNewer ? this.#stored : mergeMessages(this.#stored, this.#live), grewAtStart });
+  }
+
+  #hasOlder(): boolean {
+    const load = this.load.get();
+    return load.state === 'ready' && load.hasOlder;
   }
 
   /** A live message stands after everything that was there when it began. */

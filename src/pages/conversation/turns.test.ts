@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import { asRead, makeTurnReader, type Turn } from './turns.ts';
+
+const said = (id: number): AgentMessage => ({ id: `m${id}`, role: 'assistant', createdAt: id, parts: [{ type: 'text', id: `t${id}`, messageID: `m${id}`, text: `Said ${id}` }] });
+const asked = (id: number): AgentMessage => ({ ...said(id), role: 'user' });
+const looked = (id: number): AgentMessage => ({
+  id: `m${id}`, role: 'assistant', createdAt: id, parts: [{ type: 'tool', id: `t${id}`, messageID: `m${id}`, callID: `c${id}`, tool: 'Read', state: { status: 'completed', input: {} } }],
+});
+const range = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => from + index);
+const stretchesOf = (turns: readonly Turn[]) => turns.flatMap(({ stretches }) => stretches);
+
+test('older messages stand in front of what is there, and only the end of a growing answer changes', () => {
+  const read = makeTurnReader();
+  const newest = range(60, 100).map(said);
+  const before = stretchesOf(read(newest));
+  expect(before.length).toBeGreaterThan(1);
+
+  const all = [asked(0), ...range(1, 60).map(said), ...newest];
+  const turns = read(all);
+  expect(turns).toHaveLength(1);
+  expect(stretchesOf(turns).slice(-before.length)).toEqual(before);
+  expect(stretchesOf(turns).flatMap(({ items }) => items.map(({ time }) => time))).toEqual(range(1, 100));
+
+  const grown = stretchesOf(read([...all, said(100)]));
+  expect(grown.slice(0, -1).every((stretch, index) => stretch === stretchesOf(turns)[index])).toBe(true);
+  expect(grown.at(-1)?.items.at(-1)?.time).toBe(100);
+});
+
+test('files that were looked at in a row stay one line', () => {
+  const [turn] = makeTurnReader()([asked(0), ...range(1, 90).map(looked), said(90)]);
+  expect(turn?.stretches.map(({ items }) => asRead(items).map(({ kind }) => kind))).toEqual([['looked'], ['text']]);
+});
