@@ -1,0 +1,81 @@
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { SessionStatus } from '../../../../lib/types/session.ts';
+
+/** What is said around documents that an agent writes for the app, and what the model that remembers preferences reads. */
+
+const MAX_SPEC_ATTEMPTS = 3;
+const MAX_MEMORY_CONTEXT = 20_000;
+
+export interface RejectedDocument {
+  /** The validator's words. */
+  diagnostic: string;
+  /** Where the rejected document was saved, relative to the project. */
+  repairArtifactPath?: string;
+}
+
+export function specRepairInstruction(rejected: RejectedDocument): string {
+  return repairInstruction(rejected, 'specification', 'replacement JSON object');
+}
+
+export function brainstormRepairInstruction(rejected: RejectedDocument): string {
+  return repairInstruction(rejected, 'Brainstorm', 'replacement Brainstorm JSON object');
+}
+
+function repairInstruction({ diagnostic, repairArtifactPath }: RejectedDocument, document: string, replacement: string): string {
+  return [
+    `The previous ${document} output failed deterministic validation.`,
+    `Exact validator diagnostic: ${diagnostic}`,
+    repairArtifactPath
+      ? `Read the rejected output and diagnostic at ${repairArtifactPath}. Correct that output and return one complete ${replacement} matching the required schema.`
+      : `Correct the reported contract violation and return one complete ${replacement} matching the required schema.`,
+    'Do not explain the correction and do not return a partial patch.',
+  ].join('\n');
+}
+
+/** The status of a thread whose first specification is being written while its session says nothing of its own. */
+export function initialSpecWorkingStatus(pending: { attempts: number; createdAt: number; updatedAt: number }, label?: string): SessionStatus {
+  const attempt = Math.max(1, pending.attempts);
+  return {
+    state: 'working', startedAt: pending.createdAt,
+    activity: {
+      kind: 'spec_generation', label: label ?? `Formulating specification · attempt ${attempt}/${MAX_SPEC_ATTEMPTS}`, attempt, maxAttempts: MAX_SPEC_ATTEMPTS, updatedAt: pending.updatedAt,
+    },
+  };
+}
+
+/** "Nothing remains" tells of no open work. */
+const DENIAL = /\b(?:no|nothing)\b[^.!?\n]{0,120}?\b(?:remains?|remaining)\b[^.!?\n]*/gi;
+const ADMISSIONS = [
+  /\b(?:work|tasks?|phases?|requirements?|criteria|items?|implementation)\s+(?:still\s+)?remains?\b/i,
+  /\b(?:remains?|remaining)\s+(?:unfinished|incomplete|outstanding|unimplemented|on legacy)\b/i,
+  /\b(?:is|are)\s+(?:still\s+)?(?:unfinished|incomplete|outstanding|unimplemented)\b/i,
+  /\bnot\s+(?:fully\s+)?(?:done|completed?|implemented|finished)\b/i,
+  /\b(?:partial|partially)\s+(?:implementation|implemented|complete)\b/i,
+];
+
+export function assistantAdmitsIncompleteSpec(text: string): boolean {
+  const rest = text.replace(DENIAL, '');
+  return ADMISSIONS.some((admission) => admission.test(rest));
+}
+
+/** What the model that looks for preferences learns of an answer. */
+export function assistantMemoryDecisionContext({ parts }: Pick<AgentMessage, 'parts'>): string {
+  const lines = parts.map((part) => {
+    if (part.type === 'text') return part.text.trim();
+    if (part.type !== 'tool') return '';
+    const title = part.state.title?.trim();
+    return `Tool used: ${part.tool}${title ? ` (${title})` : ''}`;
+  });
+  return lines.filter(Boolean).join('\n').slice(0, MAX_MEMORY_CONTEXT);
+}
+
+/** A short reaction says little without what it refers to. */
+export function composeMemoryUserInput(message: string, selections: readonly { text: string; comment?: string }[]): string {
+  if (selections.length === 0) return message;
+  const comments = selections.flatMap(({ comment }, index) => (comment ? [`Selection ${index + 1} comment:\n${comment}`] : []));
+  return [
+    `User message:\n${message}`,
+    ...(comments.length > 0 ? [`User-authored selection comments:\n${comments.join('\n\n')}`] : []),
+    `Referenced assistant response selections (context only):\n${selections.map(({ text }, index) => `<selection ${index + 1}>\n${text}\n</selection>`).join('\n\n')}`,
+  ].join('\n\n');
+}
