@@ -4,8 +4,10 @@ import type { Workspace } from './workspace.ts';
 export function followCloseKey({ api, navigation }: Workspace): void {
   api.on('window:closeShortcut', () => {
     // A question that stands in the way is answered, not closed from behind.
-    if (document.querySelector('.dialog') || navigation.back()) return;
-    if (document.activeElement?.closest('.dock, .head-dock')) navigation.closeDock();
+    if (document.querySelector('.dialog')) return;
+    const { palette, sheet, rail } = navigation.place.get();
+    if (palette || sheet || rail) navigation.back();
+    else if (document.activeElement?.closest('.dock, .head-dock')) navigation.closeDock();
     else navigation.openThread(null);
   });
 }

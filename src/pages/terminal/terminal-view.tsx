@@ -19,7 +19,8 @@ export default function TerminalView({ id, start, onEnd }: Props) {
     if (!place) return;
     const screen = terminals.screenOf(id, make);
     place.append(screen.element);
-    screen.focus();
+    // A message somebody is about to write must not end up in a shell.
+    if (!document.activeElement?.closest('.composer')) screen.focus();
     const observer = new ResizeObserver(() => screen.fit());
     observer.observe(place);
     return () => { observer.disconnect(); screen.element.remove(); };
