@@ -1,4 +1,5 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { SecretResolution } from '../../../lib/types/pending-question.ts';
 import { SecretsService } from '../../secrets/secrets-service.ts';
@@ -42,9 +43,19 @@ const names = ({ status, secrets, unresolved }: SecretResolution) => ({
   status, unresolved, secrets: secrets.map(({ environmentVariable, reusedFrom }) => [environmentVariable, reusedFrom]),
 });
 
+/** Everything the app keeps or says, but for the one file from which programs read the secret. */
+async function kept({ engine, events }: Awaited<ReturnType<typeof app>>, secretPath: string): Promise<string> {
+  const files = (await readdir(engine.storage.root, { recursive: true, withFileTypes: true }))
+    .filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name)).filter((path) => path !== secretPath);
+  expect(files.length).toBeGreaterThan(2);
+  const tables = engine.database.all<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
+  const rows = tables.map(({ name }) => engine.database.all(`SELECT * FROM "${name}"`));
+  return [JSON.stringify([events, rows]), ...await Promise.all(files.map((path) => readFile(path, 'utf8')))].join('\n');
+}
+
 test('a secret reaches the vault and a file of its owner, and no event or message', async () => {
   await using fixture = await app();
-  const { secrets, events, engine, secretService } = fixture;
+  const { secrets, secretService } = fixture;
   const { answer, ids, requestId } = await fixture.ask('a', 'STRIPE_KEY', 'MAIL_KEY');
   await expect(secrets.answerSecret(TEST_PROJECT, 'a', requestId, [{ secretId: ids[0], value: 'hunter2' }])).rejects.toThrow('Secret answer missing for');
   await secrets.answerSecret(TEST_PROJECT, 'a', requestId, [{ secretId: ids[0], value: 'hunter2' }, { secretId: ids[1], alternative: 'The same as MAIL_TOKEN' }]);
@@ -52,7 +63,7 @@ test('a secret reaches the vault and a file of its owner, and no event or messag
   expect(names(resolution)).toEqual({ status: 'alternative', secrets: [['STRIPE_KEY', undefined]], unresolved: ['MAIL_KEY'] });
   const path = resolution.secrets[0]!.secretPath!;
   expect([await readFile(path, 'utf8'), (await stat(path)).mode & 0o777]).toEqual(['hunter2', 0o600]);
-  expect(JSON.stringify([events, await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'a')])).not.toContain('hunter2');
+  expect(await kept(fixture, path)).not.toContain('hunter2');
 
   // Another thread may use it by name.
   const second = await fixture.ask('b', 'API_KEY');
@@ -76,6 +87,7 @@ test('what was typed before the user left is kept, an empty card closes', async 
   await engine.units['questions-secrets'].expireSecretQuestion(engine.pendingQuestions.get(half.requestId)!);
   expect(names(await half.answer)).toMatchObject({ status: 'set', secrets: [['ONE_KEY', undefined]] });
   expect(sendPrompt.mock.calls[0]?.[3]).toContain('{"status":"set","secrets":[{"environmentVariable":"ONE_KEY"}]}');
+  expect(JSON.stringify([sendPrompt.mock.calls, fixture.events])).not.toContain('typed');
 
   const empty = await fixture.ask('b', 'THREE_KEY');
   await engine.units['questions-secrets'].expireSecretQuestion(engine.pendingQuestions.get(empty.requestId)!);
