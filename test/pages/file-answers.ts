@@ -27,6 +27,7 @@ export function fileAnswers({ world }: StandIn): Handlers {
   };
   return {
     'projectFiles:list': (_projectId, folder) => list(folder),
+    'projectFiles:resolveCitations': (_projectId, names) => Object.fromEntries(names.map(name => [name, pathsNow().find(path => path === name || path.endsWith(`/${name}`)) ?? null])),
     'projectFiles:search': (_projectId, query) => pathsNow().filter(path => path.includes(query)).map(path => ({ name: path.split('/').at(-1) ?? path, path, kind: 'file' })),
     'projectFiles:getInfo': (_projectId, path) => {
       if (path.endsWith('backoff.ts')) throw new Error('No such file');

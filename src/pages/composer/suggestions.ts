@@ -47,7 +47,7 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
     const query = called.query.toLowerCase();
     if (called.sign === '/') {
       const commands = await api.invoke('agent:listCommands', thread.projectId, thread.id);
-      return commands.filter(({ name }) => name.toLowerCase().includes(query))
+      return commands.filter(({ name }) => name.toLowerCase().split(/[-_:.]/).some((_, index, parts) => parts.slice(index).join('-').startsWith(query.replaceAll(/[_:.]/g, '-'))))
         .sort((a, b) => Number(b.name.toLowerCase().startsWith(query)) - Number(a.name.toLowerCase().startsWith(query)) || a.name.localeCompare(b.name))
         .slice(0, MOST).map(({ id, name, description = '' }) => ({ id, word: name, title: `/${name}`, where: description }));
     }

@@ -1,5 +1,6 @@
 import { marked, type MarkedToken, type Token, type Tokens } from 'marked';
 import { memo, useMemo, type ReactNode } from 'react';
+import { CodeWords } from './code-words.tsx';
 import { Code } from '../code/code.tsx';
 
 /** Text as the agent wrote it. HTML in it is shown as text, never run. */
@@ -65,7 +66,7 @@ function Inline({ token }: { token: MarkedToken }): ReactNode {
     case 'strong': return <strong>{inline(token.tokens)}</strong>;
     case 'em': return <em>{inline(token.tokens)}</em>;
     case 'del': return <del>{inline(token.tokens)}</del>;
-    case 'codespan': return <code>{decoded(token.text)}</code>;
+    case 'codespan': return <CodeWords text={decoded(token.text)} />;
     case 'br': return <br />;
     case 'escape': return token.text;
     case 'link': return <Link href={token.href}>{inline(token.tokens)}</Link>;

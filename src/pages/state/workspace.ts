@@ -5,6 +5,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { followAppearance } from './appearance.ts';
 import { ModelCatalogs, selectModel } from './catalogs.ts';
+import { CitedFiles } from './cited-files.ts';
 import { Drafts } from './drafts.ts';
 import { placeOfThread, restOf } from './file-place.ts';
 import { Harnesses } from './harnesses.ts';
@@ -50,6 +51,7 @@ export class Workspace {
   readonly scopes: Scopes;
   readonly folders: WorkFolders;
   readonly terminals: Terminals;
+  readonly citedFiles: CitedFiles;
   readonly sideChats: SideChats;
   readonly outbox = new Outbox(this);
   /** The thread on the screen, once the page has heard of it. */
@@ -69,6 +71,7 @@ export class Workspace {
     this.scopes = new Scopes(api, this.notices);
     this.folders = new WorkFolders(api, this.notices);
     this.terminals = new Terminals(api);
+    this.citedFiles = new CitedFiles(api);
     this.sideChats = new SideChats(api, this.notices, this.threads);
     this.navigation.place.subscribe(() => this.#followOpenThread());
     this.threads.all.subscribe(() => this.#followOpenThread());
