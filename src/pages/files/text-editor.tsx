@@ -40,6 +40,7 @@ export default function TextEditor({ path, file, files }: Props) {
     } });
     editor.current = view;
     view.contentDOM.setAttribute('aria-label', `Text of ${path}`);
+    view.contentDOM.tabIndex = 0;
     view.contentDOM.addEventListener('save-file', () => onSave(view));
     view.focus();
     void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)?.load().then(support => { if (current) view.dispatch({ effects: language.reconfigure(support) }); }, () => undefined);

@@ -13,9 +13,9 @@ export function ThreadsHead() {
   const call = waiting === 1 ? 'needs you' : waiting ? 'need you' : 'Nobody needs you';
   return (
     <header className="bar head-threads">
-      <button type="button" className={waiting ? 'call lit' : 'call'} aria-label={waiting ? `${waiting} ${call}` : call} title={`Next one that needs you  ${keys('next-waiting')}`}
+      <button type="button" className={waiting ? 'call lit' : 'call'} aria-label={waiting ? `${waiting} ${call} ${keys('next-waiting')}` : call} title={`Next one that needs you  ${keys('next-waiting')}`}
         onClick={() => { if (waiting) { workspace.nextWaiting(); workspace.navigation.toggleRail(true); } else workspace.navigation.toggleRail(); }}>
-        <b>{waiting}</b><span>{call}</span>{waiting > 0 && <kbd>{keys('next-waiting')}</kbd>}
+        <b>{waiting}</b>{' '}<span>{call}</span>{' '}{waiting > 0 && <kbd>{keys('next-waiting')}</kbd>}
       </button>
       <span className="push" />
       <button type="button" className="icon" aria-label="Search and commands" title={`Search and commands  ${keys('palette')}`} onClick={() => workspace.navigation.togglePalette(true)}><Search className="i" /></button>
