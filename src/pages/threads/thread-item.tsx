@@ -46,7 +46,7 @@ export function threadEntries(workspace: Workspace, thread: Thread, rename: () =
   return [
     { label: 'Rename', keys: 'F2', run: rename },
     { label: thread.pinned ? 'Unpin' : 'Pin', run: () => void threads.setPinned(thread, !thread.pinned) },
-    { label: thread.bookmarked ? 'Remove from the top' : 'Keep at the top', run: () => void threads.setBookmarked(thread, !thread.bookmarked) },
+    { label: thread.bookmarked ? 'Remove the bookmark' : 'Bookmark', run: () => void threads.setBookmarked(thread, !thread.bookmarked) },
     thread.read
       ? { label: 'Mark as unread', disabled: !canMarkThreadUnread(thread.status), run: () => void threads.markUnread(thread) }
       : { label: 'Mark as read', run: () => void threads.markRead(thread) },
