@@ -28,11 +28,12 @@ export function App() {
   const workspace = useWorkspace();
   const place = useStore(workspace.navigation.place);
   const asked = useStore(workspace.asked);
+  const isOpen = useSelected(workspace.open, open => open !== null);
   useShortcuts(workspace);
   useFolderDrop(workspace);
   return (
     <div className="window">
-      <div className="app" data-sheet={place.sheet?.kind} data-dock={place.rail ? 'rail' : place.dock ? 'open' : 'none'} data-called={place.rail || place.dockCalled || undefined}>
+      <div className="app" data-sheet={place.sheet?.kind} data-dock={place.rail ? 'rail' : place.dock && isOpen ? 'open' : 'none'} data-called={place.rail || place.dockCalled || undefined}>
         <Content />
         {place.palette && <Palette />}
       </div>
