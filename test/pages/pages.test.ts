@@ -1,6 +1,9 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import { PageHost } from './open-pages.ts';
+
+declare const api: PageApi;
 
 let host: PageHost;
 beforeAll(async () => { host = await PageHost.start(); });
@@ -338,6 +341,33 @@ describe('cards', () => {
     await page.keyboard.press('2');
     await page.keyboard.press('Enter');
     await soon(() => callsOf(page, 'agent:answerQuestion')).toEqual([['atlas-web', 'table', 'card-table', [['Between cells']]]]);
+  });
+
+  test('a sign-in happens in the browser, and the agent hears of it once it is done', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Rotate the webhook signing key');
+    await page.evaluate(() => {
+      const [card] = standIn.world.questions.rotate!;
+      const target = { utilityId: 'tickets', name: 'Tickets', endpoint: 'tickets.example', grantScope: 'global' } as const;
+      card!.questions = [{ prompt: 'Sign in to Tickets', description: 'Tickets asks who you are.\n\n**Server**\n`tickets.example`', custom: false, mcpSignIn: target }];
+      standIn.emit('agent:event', { type: 'question.asked', sessionId: card!.sessionId, requestId: card!.requestId, questions: card!.questions });
+    });
+    const card = page.getByRole('main').getByRole('region', { name: 'Sign-in' });
+    await card.getByRole('button', { name: 'Sign in' }).click();
+    await page.getByRole('alert').waitFor();
+    expect(await callsOf(page, 'agent:answerQuestion')).toEqual([]);
+
+    await page.evaluate(() => {
+      const signIn = async () => {
+        standIn.emit('utilities:oauthEvent', { utilityId: 'tickets', kind: 'authorize', authUrl: 'https://tickets.invalid/authorize' });
+        return { utilityId: 'tickets', state: 'connected' };
+      };
+      Object.assign(api, { invoke: (...call: Parameters<typeof standIn.invoke>) => (call[0] === 'utilities:oauthAuthorize' ? signIn() : standIn.invoke(...call)) });
+    });
+    const browser = page.waitForEvent('popup');
+    await card.getByRole('button', { name: 'Sign in' }).click();
+    await browser;
+    await soon(() => callsOf(page, 'agent:answerQuestion')).toEqual([['ledger-api', 'rotate', 'card-rotate', [['signed_in']]]]);
   });
 
   test('a secret is answered on the rail, from another thread', async () => {
