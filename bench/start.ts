@@ -1,12 +1,15 @@
 // From the start of the app to its window and to the conversation in it, how long a page waits for an answer, and the memory at rest: node bench/start.ts [starts]
-import { globSync, readFileSync } from 'node:fs';
+import { globSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
 import { printFigures } from './figures.ts';
 
 const THREADS = 1_000;
+/** Of 100 KB each: with them the database has 2 GB. */
+const MESSAGES_PER_THREAD = 20;
 const ROUND_TRIPS = 1_000;
 /** By then everything that starts behind the window has come to rest. */
 const REST_MS = 10_000;
@@ -23,14 +26,24 @@ function readPhases(home: TestHome): Phases[] {
   });
 }
 
-async function fillProject(page: Page): Promise<void> {
-  await page.getByRole('button', { name: /^Open a folder/ }).click();
-  await page.getByRole('textbox', { name: 'Message' }).waitFor();
-  await page.evaluate(async (count) => {
-    const { api } = globalThis as unknown as { api: { invoke(channel: string, ...args: unknown[]): Promise<unknown> } };
-    const [first] = await api.invoke('thread:listRecent') as { projectId: string; providerId: string }[];
-    for (let index = 0; index < count; index += 1) await api.invoke('thread:create', { projectId: first?.projectId, providerId: first?.providerId, title: `Thread ${index}` });
-  }, THREADS);
+/** Fills the database behind the app, which keeps only so many threads of a project. Answers its size in bytes. */
+function growDatabase(home: TestHome): number {
+  const path = join(home.configRoot, 'reroruv.db');
+  using database = new DatabaseSync(path);
+  const numbers = 'WITH RECURSIVE number (value) AS (SELECT 1 UNION ALL SELECT value + 1 FROM number WHERE value < ?)';
+  database.prepare(`${numbers} INSERT INTO threads (id, project_id, provider_id, title, settings, status, created_at, updated_at, last_activity)
+    SELECT 'bench-' || value, project_id, provider_id, 'Thread ' || value, settings, 'completed', created_at - value, updated_at - value, last_activity - value
+    FROM (SELECT * FROM threads LIMIT 1), number`).run(THREADS);
+  database.prepare(`${numbers} INSERT INTO agent_messages (id, thread_id, role, parts, search_text, created_at)
+    SELECT threads.id || '-' || value, threads.id, 'assistant', '[{"type":"text","text":"' || hex(randomblob(50000)) || '"}]', 'words to find', value
+    FROM threads, number WHERE threads.id LIKE 'bench-%'`).run(MESSAGES_PER_THREAD);
+  database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+  return statSync(path).size;
+}
+
+function countThreads(home: TestHome): number {
+  using database = new DatabaseSync(join(home.configRoot, 'reroruv.db'), { readOnly: true });
+  return Number(database.prepare('SELECT COUNT(*) AS count FROM threads').get()?.['count']);
 }
 
 /** The smallest question a page can ask, asked again and again. */
@@ -57,9 +70,12 @@ function readMemory(pid: number): { own: number; all: number } {
 using home = new TestHome();
 {
   await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('project')]] });
-  await fillProject(app.page);
+  await app.page.getByRole('button', { name: /^Open a folder/ }).click();
+  await app.page.getByRole('textbox', { name: 'Message' }).fill('Half a message');
+  await waitFor(() => countThreads(home) || undefined);
   await app.stop();
 }
+const size = `${(growDatabase(home) / 1e9).toFixed(1)} GB`;
 const before = readPhases(home).length;
 const roundTrips: number[] = [];
 const memory: ReturnType<typeof readMemory>[] = [];
@@ -73,8 +89,9 @@ for (let start = 1; start <= starts; start += 1) {
   await app.stop();
 }
 const phases = readPhases(home).slice(before);
+const threads = countThreads(home);
 printFigures('start to painted window', phases.map((each) => each['window:visualReady'] ?? Number.NaN));
-printFigures(`start to conversation, ${THREADS} threads`, phases.map((each) => each['conversation:ready'] ?? Number.NaN));
+printFigures(`start to conversation, ${threads} threads, ${size}`, phases.map((each) => each['conversation:ready'] ?? Number.NaN));
 printFigures('page to main process and back', roundTrips, 'ms', 2);
-printFigures(`memory of the main process at rest, ${THREADS} threads`, memory.map(({ all }) => all), 'MB');
+printFigures(`memory of the main process at rest`, memory.map(({ all }) => all), 'MB');
 printFigures('of it not shared with other processes', memory.map(({ own }) => own), 'MB');
