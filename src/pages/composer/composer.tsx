@@ -3,7 +3,7 @@ import { memo, useEffect, useRef, useState, type ClipboardEvent, type DragEvent 
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEmpty, type DraftFile, type DraftReference } from '../state/drafts.ts';
-import { useStore } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { draftFile, scopeOf } from './attachments.ts';
@@ -22,6 +22,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   const installed = useStore(harnesses.rows);
   const toldAt = useRef(0);
   const [sending, setSending] = useState(false);
+  const isNext = useSelected(outbox.next, next => next.has(thread.id));
   const busy = isThreadBusyStatus(thread.status);
   const waits = thread.status === 'awaiting_approval';
   const locked = thread.userInputLocked;
@@ -84,6 +85,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
         <button type="button" className="icon" data-attach aria-label="Attach" title={`Attach files  ${keys('attach-files')}`} disabled={locked} onClick={pick}><Paperclip className="i" /></button>
         <TurnPickers thread={thread} />
         <span className="push" />
+        {busy && !isEmpty(draft) && !isNext && <button type="button" className="quiet" disabled={sending || locked} title="Leaves the running turn alone" onClick={() => outbox.sendNext(thread)}>Send next</button>}
         <button type="submit" className="primary" disabled={isEmpty(draft) || sending || locked}>{busy ? 'Steer' : 'Send'}</button>
       </div>
     </div></form>

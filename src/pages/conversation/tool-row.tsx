@@ -1,6 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
-import type { ActivityStatus, ReasoningPart, SubagentPart, ToolPart } from '../../lib/types/agent-message.ts';
+import type { ActivityStatus, ReasoningPart, ToolPart } from '../../lib/types/agent-message.ts';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
@@ -9,7 +9,7 @@ import { useNow } from '../ui/use-now.ts';
 import { changesOf } from './line-changes.ts';
 import { kindOf, lineOf } from './tools.ts';
 
-const MARKS: Record<ActivityStatus, MarkName> = { pending: 'todo', running: 'run', completed: 'done', error: 'fail', aborted: 'stop' };
+export const MARKS: Record<ActivityStatus, MarkName> = { pending: 'todo', running: 'run', completed: 'done', error: 'fail', aborted: 'stop' };
 
 interface RowProps {
   mark: MarkName;
@@ -22,7 +22,7 @@ interface RowProps {
   children?: () => ReactNode;
 }
 
-function Row({ mark, verb, code, note, figure, open = false, children }: RowProps) {
+export function Row({ mark, verb, code, note, figure, open = false, children }: RowProps) {
   const [isOpen, setOpen] = useState(open);
   return (
     <details className="tool" open={isOpen} onToggle={event => setOpen(event.currentTarget.open)}>
@@ -36,7 +36,7 @@ function Row({ mark, verb, code, note, figure, open = false, children }: RowProp
 }
 
 /** Some agents never say that a call has begun, and one that was cut off never says that it has ended. */
-function statusIn(running: boolean, status: ActivityStatus): ActivityStatus {
+export function statusIn(running: boolean, status: ActivityStatus): ActivityStatus {
   if (status !== 'pending' && status !== 'running') return status;
   return running ? 'running' : 'aborted';
 }
@@ -81,30 +81,20 @@ export const ThoughtRow = memo(function ThoughtRow({ part, running }: { part: Re
   );
 });
 
-export const AgentRow = memo(function AgentRow({ part, running }: { part: SubagentPart; running: boolean }) {
-  const { activity } = part;
-  const status = activity.background ? activity.status : statusIn(running, activity.status);
-  return (
-    <Row mark={MARKS[status]} verb="Agent" note={<b>{activity.description || activity.agent}</b>} figure={<Took status={status} time={activity.time} />}>
-      {() => <Output text={[activity.prompt, activity.error, activity.output].filter(Boolean).join('\n\n')} wrap />}
-    </Row>
-  );
-});
-
 /** What the person answered, in one line; the questions are inside. */
 export const DidRow = memo(function DidRow({ action, body }: { action: string; body: string }) {
   const answers = body.split('\n').filter(line => line.startsWith('   - ')).map(line => line.slice(5));
   return <Row mark="done" verb="You" note={<b>{answers.join(', ') || action}</b>}>{() => <Output text={body} wrap />}</Row>;
 });
 
-function Took({ status, time }: { status: ActivityStatus; time: { start: number; end?: number } | undefined }) {
+export function Took({ status, time }: { status: ActivityStatus; time: { start: number; end?: number } | undefined }) {
   const running = status === 'running' && time !== undefined;
   const now = useNow(running ? 1_000 : null);
   if (!time) return null;
   return running ? clock(now - time.start) : time.end ? duration(time.end - time.start) : null;
 }
 
-function Output({ text, wrap = false }: { text: string; wrap?: boolean }) {
+export function Output({ text, wrap = false }: { text: string; wrap?: boolean }) {
   return text ? <pre className={wrap ? 'wrap' : undefined} tabIndex={0}>{text.trimEnd()}</pre> : null;
 }
 

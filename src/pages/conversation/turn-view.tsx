@@ -5,9 +5,10 @@ import { TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../state/changes.ts';
 import { Mark } from '../ui/mark.tsx';
 import { atTime } from '../ui/times.ts';
+import { AgentRow } from './agent-row.tsx';
 import { AskActions } from './ask-actions.tsx';
 import { Markdown } from './markdown.tsx';
-import { AgentRow, DidRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
+import { DidRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
 import type { Task } from './tools.ts';
 import { asRead, type Ask, type Stretch, type Turn, type TurnItem } from './turns.ts';
 
@@ -87,7 +88,7 @@ function Item({ item, folder, running, last }: { item: TurnItem; folder: string;
     case 'thought': return <ThoughtRow part={item.part} running={last && !item.part.time?.end} />;
     case 'tool': return <ToolRow part={item.part} folder={folder} running={running} />;
     case 'looked': return <LookedRow parts={item.parts} folder={folder} running={running} />;
-    case 'agent': return <AgentRow part={item.part} running={running} />;
+    case 'agent': return <AgentRow part={item.part} folder={folder} running={running} />;
     case 'did': return <DidRow action={item.action} body={item.body} />;
     case 'tasks': return <Tasks tasks={item.tasks} />;
     case 'file': return item.part.mime.startsWith('image/') && /^(data|appfile):/.test(item.part.url)

@@ -1,14 +1,20 @@
 import type { EngineEvent, PermissionRequest } from '../../lib/types/agent-event.ts';
+import type { ImageDescriptorCard } from '../../lib/types/image-descriptor.ts';
 import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
 import { isRecord } from '../../lib/validation.ts';
 
 /** One thing an agent waits for. */
 export type WaitingCard =
   | { kind: 'permission'; id: string; request: PermissionRequest }
-  | { kind: 'question'; id: string; request: PendingQuestionRequest };
+  | { kind: 'question'; id: string; request: PendingQuestionRequest }
+  | { kind: 'picture'; id: string; request: ImageDescriptorCard };
 
 export function readQuestionCards(answer: unknown): PendingQuestionRequest[] {
   return Array.isArray(answer) ? answer.filter(isQuestionCard) : [];
+}
+
+export function readPictureCards(answer: unknown): ImageDescriptorCard[] {
+  return Array.isArray(answer) ? answer.filter((value): value is ImageDescriptorCard => isRecord(value) && typeof value.id === 'string' && typeof value.error === 'string') : [];
 }
 
 export function readPermissions(answer: unknown): PermissionRequest[] {

@@ -1,4 +1,5 @@
 import type { ThreadResourceGate } from '../../lib/types/admission.ts';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Conversation } from './conversation.ts';
 import { EMPTY_DRAFT, isEmpty } from './drafts.ts';
@@ -11,12 +12,15 @@ const LOOK_MS = 5_000;
 export class Outbox {
   /** By thread: why its message waits. */
   readonly held = new Store<ReadonlyMap<string, ThreadResourceGate>>(new Map());
+  /** Threads whose message goes as soon as their turn has ended. */
+  readonly next = new Store<ReadonlySet<string>>(new Set());
   readonly #workspace: Workspace;
   readonly #sending = new Set<string>();
   #isLooking = false;
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
+    workspace.threads.all.subscribe(() => this.#sendNext());
   }
 
   async send(thread: Thread): Promise<void> {
@@ -42,8 +46,24 @@ export class Outbox {
     }
   }
 
+  /** Leaves the running turn alone: the message is the next one. */
+  sendNext(thread: Thread): void {
+    this.next.update(next => new Set(next).add(thread.id));
+  }
+
+  #sendNext(): void {
+    for (const id of this.next.get()) {
+      const thread = this.#workspace.threads.get(id);
+      if (thread && (isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval')) continue;
+      this.release(id);
+      // What somebody stopped is not gone on with behind their back.
+      if (thread && thread.status !== 'interrupted') void this.send(thread);
+    }
+  }
+
   /** The message stays where it is and is no longer sent by itself. */
   release(threadId: string): void {
+    if (this.next.get().has(threadId)) this.next.update(next => new Set([...next].filter(id => id !== threadId)));
     if (!this.held.get().has(threadId)) return;
     this.held.update(held => new Map([...held].filter(([id]) => id !== threadId)));
   }

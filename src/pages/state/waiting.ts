@@ -1,8 +1,9 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { ImageDescriptorAction, ImageDescriptorCard } from '../../lib/types/image-descriptor.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { MarkName } from '../ui/mark.tsx';
-import { isEngineEvent, isQuestionCard, readPermissions, readQuestionCards, type WaitingCard } from './cards.ts';
+import { isEngineEvent, isQuestionCard, readPermissions, readPictureCards, readQuestionCards, type WaitingCard } from './cards.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 import type { ThreadMap, Threads } from './threads.ts';
@@ -24,8 +25,8 @@ export class Waiting {
     threads.all.subscribe(() => this.#followThreads());
     api.on('agent:event', event => {
       if (!isEngineEvent(event)) return;
-      if (event.type === 'permission.asked' || event.type === 'question.asked') this.#readSession(event.sessionId);
-      if (event.type === 'permission.replied' || event.type === 'question.resolved') this.#drop(event.requestId);
+      if (event.type === 'permission.asked' || event.type === 'question.asked' || event.type === 'imageDescriptor.error') this.#readSession(event.sessionId);
+      if (event.type === 'permission.replied' || event.type === 'question.resolved' || event.type === 'imageDescriptor.resolved') this.#drop(event.requestId);
     });
   }
 
@@ -39,6 +40,10 @@ export class Waiting {
 
   async answerSecret(thread: Thread, requestId: string, submissions: { secretId: string; value?: string; alternative?: string }[]): Promise<void> {
     await this.#settle(thread, requestId, () => this.#api.invoke('agent:answerSecret', thread.projectId, thread.id, requestId, submissions));
+  }
+
+  async settlePicture(thread: Thread, card: ImageDescriptorCard, action: ImageDescriptorAction, imagePath?: string): Promise<void> {
+    await this.#settle(thread, card.id, () => this.#api.invoke('agent:replyImageDescriptor', card.projectId, card.threadId, card.id, action, card.selection, imagePath));
   }
 
   async dismiss(thread: Thread, requestId: string): Promise<void> {
@@ -90,13 +95,15 @@ export class Waiting {
   }
 
   async #readCards(thread: Thread): Promise<void> {
-    const [questions, permissions] = await Promise.all([
+    const [questions, permissions, pictures] = await Promise.all([
       this.#api.invoke('agent:listQuestions', thread.projectId, thread.id).catch(() => []),
       this.#api.invoke('agent:listPermissions', thread.projectId, thread.id).catch(() => []),
+      this.#api.invoke('agent:listImageDescriptorErrors', thread.projectId, thread.id).catch(() => []),
     ]);
     this.#change(thread.id, () => [
       ...readPermissions(permissions).map((request): WaitingCard => ({ kind: 'permission', id: request.id, request })),
       ...readQuestionCards(questions).map((request): WaitingCard => ({ kind: 'question', id: request.requestId, request })),
+      ...readPictureCards(pictures).map((request): WaitingCard => ({ kind: 'picture', id: request.id, request })),
     ]);
   }
 
@@ -124,11 +131,11 @@ export function waitingThreads(threads: ThreadMap, cards: CardMap): Thread[] {
 }
 
 export function waitingSince(thread: Thread, cards: readonly WaitingCard[]): number {
-  const times = cards.flatMap(card => (card.kind === 'question' ? [card.request.createdAt] : []));
+  const times = cards.flatMap(card => (card.kind === 'permission' ? [] : [card.request.createdAt]));
   return times.length ? Math.min(...times) : thread.lastActivity;
 }
 
 export function markOfCard(card: WaitingCard | undefined): MarkName {
   if (card?.kind === 'permission') return 'command';
-  return card?.request.questions.some(question => question.secretRequest || question.mcpSignIn) ? 'secret' : 'question';
+  return card?.kind === 'question' && card.request.questions.some(question => question.secretRequest || question.mcpSignIn) ? 'secret' : 'question';
 }

@@ -53,7 +53,7 @@ export class Workspace {
   readonly terminals: Terminals;
   readonly citedFiles: CitedFiles;
   readonly sideChats: SideChats;
-  readonly outbox = new Outbox(this);
+  readonly outbox: Outbox;
   /** The thread on the screen, once the page has heard of it. */
   readonly open = new Store<OpenThread | null>(null);
   readonly api: PageApi;
@@ -72,6 +72,7 @@ export class Workspace {
     this.folders = new WorkFolders(api, this.notices);
     this.terminals = new Terminals(api);
     this.citedFiles = new CitedFiles(api);
+    this.outbox = new Outbox(this);
     this.sideChats = new SideChats(api, this.notices, this.threads);
     this.navigation.place.subscribe(() => this.#followOpenThread());
     this.threads.all.subscribe(() => this.#followOpenThread());

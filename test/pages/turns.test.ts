@@ -1,0 +1,45 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PageHost } from './open-pages.ts';
+
+let host: PageHost;
+beforeAll(async () => { host = await PageHost.start(); });
+afterAll(() => host[Symbol.asyncDispose]());
+
+const open = (page: Page, title: string) => page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
+const message = (page: Page) => page.getByRole('textbox', { name: 'Message' });
+const sent = (page: Page) => page.evaluate(() => standIn.calls.filter(call => call.channel === 'agent:sendPrompt').map(call => call.args[3]));
+
+test('what a first turn says before anybody knows its session is shown as soon as somebody does', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.keyboard.press('Control+n');
+  await message(page).fill('Clean up');
+  await page.evaluate(() => { standIn.failing.set('thread:get', 'Not stored yet'); });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => sent(page)).toEqual(['Clean up']);
+  await page.evaluate(() => {
+    const sessionId = 'nobody-knows';
+    standIn.emit('agent:event', { type: 'message.part.updated', sessionId, part: { type: 'text', id: 'words', messageID: 'first', text: 'The old' } });
+    standIn.emit('agent:event', { type: 'message.part.delta', sessionId, messageId: 'first', partId: 'words', field: 'text', delta: ' reports are in the way.' });
+    const thread = standIn.world.threads.find(each => each.title === 'New Thread');
+    if (thread) standIn.changeThread(thread.id, { sessionId, status: 'awaiting_approval' });
+  });
+  await page.getByText('The old reports are in the way.').waitFor();
+});
+
+test('a message waits for the end of the running turn, but not behind a turn that was stopped', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Stop sending accepted');
+  await message(page).fill('Then write the changelog');
+  await page.getByRole('button', { name: 'Send next' }).click();
+  await page.getByText('Sent when this turn has ended').waitFor();
+  await page.evaluate(() => { standIn.changeThread('retries', { status: 'completed' }); });
+  await expect.poll(() => sent(page)).toEqual(['Then write the changelog']);
+
+  await message(page).fill('And the release notes');
+  await page.getByRole('button', { name: 'Send next' }).click();
+  await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
+  await expect.poll(() => page.getByText('Sent when this turn has ended').count()).toBe(0);
+  expect(await message(page).inputValue()).toBe('And the release notes');
+  expect(await sent(page)).toHaveLength(1);
+});
