@@ -1,4 +1,5 @@
 import { isRecord } from '../../lib/validation.ts';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Store } from './store.ts';
@@ -28,6 +29,8 @@ export const EMPTY_DRAFT: Draft = { text: '', files: [] };
 
 /** An unsaved draft waits at most this long. */
 const SAVE_MS = 10_000;
+/** What an agent looked up for a prompt to come is good for half a minute. */
+const ANNOUNCE_MS = 31_000;
 
 interface Entry {
   projectId: string;
@@ -36,6 +39,7 @@ interface Entry {
   saved: string | null;
   drafting: boolean;
   timer?: ReturnType<typeof setTimeout>;
+  announcedAt?: number;
 }
 
 export class Drafts {
@@ -70,6 +74,15 @@ export class Drafts {
     if (!entry) return;
     if (isEmpty(draft) === entry.drafting) void this.#save(thread.id, entry);
     else entry.timer ??= setTimeout(() => void this.#save(thread.id, entry), SAVE_MS);
+    if (!isEmpty(draft)) this.#announce(thread, entry);
+  }
+
+  /** Whoever writes will send soon: the agent can get ready meanwhile. */
+  #announce(thread: Thread, entry: Entry): void {
+    const now = Date.now();
+    if (!thread.settings?.harnessId || isThreadBusyStatus(thread.status) || now - (entry.announcedAt ?? 0) < ANNOUNCE_MS) return;
+    entry.announcedAt = now;
+    this.#api.invoke('agent:warmThreadSession', thread.projectId, thread.id).catch(() => undefined);
   }
 
   /** Saves what is not saved yet, of one thread or of all. */

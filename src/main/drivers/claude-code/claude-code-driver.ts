@@ -125,6 +125,11 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     });
   }
 
+  /** Its process can't wait for a prompt; what is looked up before it starts can be known by then. */
+  async warmSession(projectPath: string, _sessionId: string): Promise<void> {
+    await Promise.all([this.#gate.runAuthSerialized(() => this.#requireSignIn(projectPath)), this.#canReplaceSystemPrompt()]);
+  }
+
   protected async buildTurnCommand(projectPath: string, session: CliSessionRecord, options: TurnSendOptions): Promise<CliTurnCommand> {
     const { settings, structuredOutput } = options;
     const firstParty = isFirstParty(settings);
