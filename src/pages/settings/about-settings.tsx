@@ -13,7 +13,7 @@ export function AboutSettings() {
       <h2>{APP_NAME}</h2>
       <Setting name="Version"><span>{import.meta.env.VITE_APP_VERSION}</span></Setting>
       <Setting name="Your data" note="Everything the app keeps lies in one folder on this machine."><button type="button" className="plain" onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}>Show the folder</button></Setting>
-      <Setting name="Report for a question" note="A file that tells how the app runs, to send along when something is wrong. It holds no conversations and no secrets."><button type="button" className="plain" onClick={exportReport}>Export</button></Setting>
+      <Setting name="Diagnostic report" note="A file that tells how the app runs, to send along when something is wrong. It holds no conversations and no secrets."><button type="button" className="plain" onClick={exportReport}>Export</button></Setting>
     </div>
   );
 }

@@ -11,7 +11,7 @@ export function TextSetting({ label, value, shipped, rows, onSave }: { label: st
       <div className="answers">
         <button type="button" className="primary" disabled={text === value || !text.trim()} onClick={() => save(text)}>Save</button>
         {text !== value && <button type="button" className="quiet" onClick={() => setDraft(null)}>Take back</button>}
-        {text === value && value !== shipped && <button type="button" className="quiet" onClick={() => save(shipped)}>As it came</button>}
+        {text === value && value !== shipped && <button type="button" className="quiet" onClick={() => save(shipped)}>Back to the default</button>}
       </div>
     </div>
   );
