@@ -17,17 +17,20 @@ const claude = (): Record<string, string> => ({
 
 const hasFocus = (target: Locator) => target.evaluate(element => element === document.activeElement);
 
+/** The focused control, if nothing on the screen tells that it has the focus; the composer shows it by its upper edge. */
+const unseenFocus = (page: Page) => page.evaluate(() => {
+  const focused = document.activeElement;
+  if (!focused || focused === document.body || focused.closest('.composer textarea')) return undefined;
+  const { outlineStyle, outlineWidth } = getComputedStyle(focused);
+  return outlineStyle !== 'none' && Number.parseFloat(outlineWidth) > 0 ? undefined : focused.outerHTML.slice(0, 200);
+});
+
 /** Tabs to a control as a person does, and sees on the way that every stop shows where the focus is. */
 async function tabTo(page: Page, target: Locator, key: 'Tab' | 'Shift+Tab' = 'Tab'): Promise<void> {
   await target.waitFor();
   for (let stop = 0; stop < 40; stop += 1) {
     await page.keyboard.press(key);
-    const unseen = await page.evaluate(() => {
-      const focused = document.activeElement;
-      if (!focused || focused === document.body || focused.closest('.composer textarea')) return undefined;
-      return Number.parseFloat(getComputedStyle(focused).outlineWidth) > 0 && getComputedStyle(focused).outlineStyle !== 'none' ? undefined : focused.outerHTML.slice(0, 200);
-    });
-    expect(unseen).toBeUndefined();
+    expect(await unseenFocus(page)).toBeUndefined();
     if (await hasFocus(target)) return;
   }
   throw new Error(`${key} does not lead to ${String(target)}`);
@@ -69,6 +72,7 @@ test('a conversation is held by keyboard alone, from the first folder to the day
     await card.waitFor();
     await page.keyboard.press('Control+j');
     await expect.poll(() => hasFocus(card)).toBe(true);
+    expect(await unseenFocus(page)).toBeUndefined();
     await app.screenshot('card-by-keyboard');
     await tabTo(page, card.getByRole('button', { name: /^Allow once/ }));
     expect(existsSync(reports)).toBe(true);
