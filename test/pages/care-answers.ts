@@ -9,7 +9,7 @@ const GB = 1_024 * MB;
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 
-export const NO_ROOM: AdmissionDecision = {
+const NO_ROOM: AdmissionDecision = {
   action: 'queue', reason: 'cpu-and-memory-short', cpuAvailablePercent: 1, memoryAvailableBytes: 0.2 * GB, memoryFloorBytes: 2 * GB, totalMemoryBytes: 32 * GB, sampledAt: 0,
 };
 
@@ -31,7 +31,7 @@ export function careAnswers(standIn: StandIn): Handlers {
   let lastRun: TdlCleanupSummary = { runId: 'last', origin: 'scheduled', phase: 'completed', startedAt: 0, finishedAt: Date.now() - 5 * HOUR, targetsSwept: 3, entriesRemoved: 128, bytesRemoved: 44 * MB };
   const cleanup = () => ({ retentionDays: standIn.config.tdlCleanupRetentionDays, nextRunAt: lastRun.finishedAt + DAY, running: false, lastRun, exclusions });
   return {
-    'system:threadResourceGate': () => ({ wait: standIn.failing.has('agent:sendPrompt') ? NO_ROOM : null, target: { kind: 'device' } }),
+    'system:threadResourceGate': () => ({ wait: standIn.failing.get('agent:sendPrompt')?.includes('memory') ? NO_ROOM : null, target: { kind: 'device' } }),
     'storageManager:usage': () => ({ totalBytes: areas.reduce((sum, { bytes }) => sum + bytes, 0), reclaimableBytes: 1.5 * GB, areas, measuredAt: Date.now(), clearing: [] }),
     'storageManager:clear': target => {
       const found = areas.find(each => each.id === target);
