@@ -56,14 +56,16 @@ export function resolveWithinRoot(root: string, relativePath: string): string {
   const target = resolve(base, relativePath);
   if (!isWithin(base, target)) throw new Error(`Storage path escapes the config root: "${relativePath}"`);
 
-  const canonicalBase = realPathOr(base, base);
   let prefix = base;
   for (const segment of relative(base, target).split(sep).filter(Boolean)) {
     prefix = join(prefix, segment);
-    if (!entryExists(prefix)) break;
+    const entry = lstatSync(prefix, { throwIfNoEntry: false });
+    if (!entry) break;
+    // What is no link stays where it is. Logs come through here with every line, so nothing more is asked of the disk.
+    if (!entry.isSymbolicLink()) continue;
     // A link whose target is missing could be made to lead anywhere later.
     const canonical = realPathOr(prefix, undefined);
-    if (canonical === undefined || !isWithin(canonicalBase, canonical)) {
+    if (canonical === undefined || !isWithin(realPathOr(base, base), canonical)) {
       throw new Error(`Storage path follows a symlink outside the config root: "${relativePath}"`);
     }
   }
@@ -177,10 +179,6 @@ function hasParentSegment(path: string): boolean {
 
 function isWithin(root: string, path: string): boolean {
   return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
-}
-
-function entryExists(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 }
 
 function realPathOr<T>(path: string, fallback: T): string | T {

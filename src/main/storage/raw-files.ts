@@ -27,29 +27,32 @@ export interface RawChunk {
  */
 export class RawFiles {
   private readonly appendQueues = new KeyedQueue();
+  private readonly waitingAppends = new Map<string, { text: string; written: Promise<void> }>();
   /** Folders created by this process, so that a busy log doesn't create its own with every line. */
   private readonly createdDirectories = new Set<string>();
 
+  /** What comes while the file is busy is written in one go. */
   append(path: string, text: string): Promise<void> {
-    return this.appendQueues.run(path, async () => {
-      const folder = dirname(path);
-      if (!this.createdDirectories.has(folder)) await this.createFolder(folder);
-      try {
-        await appendFile(path, text, { mode: 0o600 });
-      } catch (error) {
-        if (!isMissing(error)) throw error;
-        await this.createFolder(folder);
-        await appendFile(path, text, { mode: 0o600 });
-      }
+    const waiting = this.waitingAppends.get(path);
+    if (waiting) {
+      waiting.text += text;
+      return waiting.written;
+    }
+    const batch = { text, written: Promise.resolve() };
+    this.waitingAppends.set(path, batch);
+    batch.written = this.appendQueues.run(path, () => {
+      if (this.waitingAppends.get(path) === batch) this.waitingAppends.delete(path);
+      return this.appendNow(path, batch.text);
     });
+    return batch.written;
   }
 
   replace(path: string, text: string): Promise<void> {
-    return this.appendQueues.run(path, () => this.write(path, text));
+    return this.runAfterAppends(path, () => this.write(path, text));
   }
 
   remove(path: string): Promise<void> {
-    return this.appendQueues.run(path, () => rm(path, { force: true }));
+    return this.runAfterAppends(path, () => rm(path, { force: true }));
   }
 
   /** Settles once every write given so far is over. */
@@ -59,7 +62,7 @@ export class RawFiles {
 
   /** `build` gets the complete lines after the offset and answers the whole new file, or null to leave it alone. */
   rewriteFrom(path: string, offset: number, build: (tail: string) => string | null | Promise<string | null>): Promise<void> {
-    return this.appendQueues.run(path, async () => {
+    return this.runAfterAppends(path, async () => {
       const text = await build((await this.readTail(path, offset))?.content ?? '');
       if (text !== null) await this.write(path, text);
     });
@@ -87,6 +90,24 @@ export class RawFiles {
     } catch (error) {
       if (isMissing(error)) return null;
       throw error;
+    }
+  }
+
+  /** An append that comes later must not join those before the job. */
+  private runAfterAppends(path: string, job: () => Promise<void>): Promise<void> {
+    this.waitingAppends.delete(path);
+    return this.appendQueues.run(path, job);
+  }
+
+  private async appendNow(path: string, text: string): Promise<void> {
+    const folder = dirname(path);
+    if (!this.createdDirectories.has(folder)) await this.createFolder(folder);
+    try {
+      await appendFile(path, text, { mode: 0o600 });
+    } catch (error) {
+      if (!isMissing(error)) throw error;
+      await this.createFolder(folder);
+      await appendFile(path, text, { mode: 0o600 });
     }
   }
 
