@@ -47,7 +47,15 @@ export interface Parcel {
   readonly bytes: readonly Uint8Array[];
 }
 
+/** Begins a text that is plain JSON. */
+const PLAIN = '=';
+/** A value that is deeper, or has more in it, may go in circles. */
+const DEEPEST_PLAIN = 200;
+const MOST_PLAIN = 1_000_000;
+
+/** Most messages lose nothing as JSON, which takes a tenth of the time. */
 export function encode(value: unknown): Parcel {
+  if (isPlain(value, { left: MOST_PLAIN })) return { text: PLAIN + JSON.stringify(value), bytes: [] };
   const bytes: Uint8Array[] = [];
   const text = stringify(value, {
     // A view may show a few bytes of a large shared buffer: only what it shows may leave.
@@ -62,6 +70,7 @@ export function encode(value: unknown): Parcel {
 }
 
 export function decode({ text, bytes }: Parcel): unknown {
+  if (text.startsWith(PLAIN)) return JSON.parse(text.slice(PLAIN.length));
   return parse(text, {
     Bytes: (place: number | [string]) => typeof place === 'number' ? bytes[place - 1] : Uint8Array.fromBase64(place[0]),
     Error: ({ name, message }: Error) => Object.assign(new Error(message), { name }),
@@ -148,6 +157,25 @@ export class OrderedInbox {
 }
 
 export const placeOf = (number: number): string => `#${number}`;
+
+function isPlain(value: unknown, budget: { left: number }, depth = 0): boolean {
+  budget.left -= 1;
+  switch (typeof value) {
+    case 'string': case 'boolean': return true;
+    case 'number': return Number.isFinite(value) && !Object.is(value, -0);
+    case 'object': break;
+    default: return false;
+  }
+  if (value === null) return true;
+  if (budget.left < 0 || depth > DEEPEST_PLAIN) return false;
+  // An index rather than `every`, which passes over holes.
+  if (Array.isArray(value)) {
+    for (let index = 0; index < value.length; index += 1) if (!isPlain(value[index], budget, depth + 1)) return false;
+    return true;
+  }
+  if (Object.getPrototypeOf(value) !== Object.prototype) return false;
+  return Object.values(value).every((each) => isPlain(each, budget, depth + 1));
+}
 
 function isClassInstance(thing: unknown): thing is object {
   if (typeof thing !== 'object' || thing === null) return false;
