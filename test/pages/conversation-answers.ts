@@ -8,6 +8,12 @@ export function conversationAnswers(standIn: StandIn): Handlers {
   const aside: AgentMessage[] = [];
   const messagesOf = (threadId: string) => world.messages[threadId] ?? [];
   return {
+    'thread:loadMessagesAround': (_projectId, id, messageId, limit = 40) => {
+      const all = messagesOf(id);
+      const at = all.findIndex(message => message.id === messageId);
+      const [from, to] = [Math.max(0, at - limit / 2), at + limit / 2];
+      return { messages: all.slice(from, to), hasOlder: from > 0, hasNewer: to < all.length };
+    },
     'thread:loadUserMessages': (_projectId, id) => messagesOf(id).filter(({ role }) => role === 'user').map(({ id: messageId, createdAt, parts }) => ({
       id: messageId, createdAt, isAction: false, content: parts.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n'),
     })),

@@ -257,6 +257,8 @@ describe('messages', () => {
     await soon(() => below('Line 20')).toBeLessThan(60);
     await page.keyboard.press('Alt+PageDown');
     await soon(() => below('Line 22')).toBeLessThan(60);
+    await page.getByRole('button', { name: 'Go to the newest' }).click();
+    await page.getByRole('main').getByText('Line 299', { exact: true }).last().waitFor();
   });
 });
 
