@@ -16,6 +16,8 @@ import type { ImageCandidate } from './image-references.ts';
 import { threadWorkspaceDirectory } from './thread-workspaces.ts';
 import { collectSuppliedPaths } from './user-supplied-paths.ts';
 
+/** File systems take their times from a clock that ticks only so often. */
+const FILE_CLOCK_LAG_MS = 20;
 const MAX_SCAN_DEPTH = 4;
 const MAX_SCAN_FILES = 200;
 const SKIPPED_DIRECTORIES = new Set(['node_modules', '.git', 'tmp']);
@@ -212,7 +214,7 @@ function admission(
     if ((await supplied).has(path)) return true;
     const asked = messages.findLast(({ role, createdAt }) => role === 'user' && createdAt <= answer.createdAt);
     const writtenAt = await stat(path).then(({ mtimeMs }) => mtimeMs, () => 0);
-    return asked !== undefined && writtenAt >= asked.createdAt;
+    return asked !== undefined && writtenAt >= asked.createdAt - FILE_CLOCK_LAG_MS;
   };
 }
 
