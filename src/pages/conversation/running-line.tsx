@@ -11,7 +11,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { atTime, clock } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
-import { lineOf } from './tools.ts';
+import { kindOf, lineOf } from './tools.ts';
 import type { Turn } from './turns.ts';
 
 /** What happens in the thread right now, what it has cost, and how to stop it. */
@@ -102,5 +102,5 @@ function doing(turn: Turn | undefined, folder: string): ReactNode {
   const part = item?.kind === 'tool' ? item.part : undefined;
   if (!part || !['pending', 'running'].includes(part.state.status)) return 'Thinking';
   const line = lineOf(part, folder);
-  return line.code ? <>{line.doing} <code>{line.code.split('/').at(-1)}</code></> : `${line.doing} ${line.note}`;
+  return line.code ? <>{line.doing} <code>{kindOf(part.tool) === 'run' ? line.code.split('\n', 1)[0] : line.code.split('/').at(-1)}</code></> : `${line.doing} ${line.note}`;
 }

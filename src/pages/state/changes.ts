@@ -4,10 +4,9 @@ import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEngineEvent } from './cards.ts';
 import { changedSince } from './changed-since.ts';
-import type { Conversation } from './conversation.ts';
 import { placeOfThread } from './file-place.ts';
 import type { Notices } from './notices.ts';
-import { readRunningTurn, writtenPaths } from './running-changes.ts';
+import { readRunningTurn } from './running-changes.ts';
 import { Store } from './store.ts';
 
 export interface ChosenChange {
@@ -39,15 +38,13 @@ export class Changes {
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #thread: () => Thread | undefined;
-  readonly #conversation: Conversation;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #ended: readonly TurnCheckpointSummary[] = [];
 
-  constructor(api: PageApi, notices: Notices, thread: () => Thread | undefined, conversation: Conversation) {
+  constructor(api: PageApi, notices: Notices, thread: () => Thread | undefined) {
     this.#api = api;
     this.#notices = notices;
     this.#thread = thread;
-    this.#conversation = conversation;
   }
 
   /** Follows the thread until the returned function is called. */
@@ -69,8 +66,7 @@ export class Changes {
     const thread = this.#thread();
     if (!thread) return;
     const turns = await this.#api.invoke('checkpoint:list', thread.projectId, thread.id).catch(() => this.#ended);
-    const active = isBusy(thread) ? turns.find(turn => turn.status === 'active') : undefined;
-    const running = active && await readRunningTurn(this.#api, active, writtenPaths(this.#conversation.shown.get().messages, thread.workingDirectory)).catch(() => undefined);
+    const running = isBusy(thread) ? await readRunningTurn(this.#api, thread).catch(() => undefined) : undefined;
     this.#show(turns, running);
   }
 

@@ -14,7 +14,7 @@ export class OpenThread {
   constructor(api: PageApi, notices: Notices, threads: Threads, threadId: string) {
     this.threadId = threadId;
     this.conversation = new Conversation(api, threads, threadId);
-    this.changes = new Changes(api, notices, () => threads.get(threadId), this.conversation);
+    this.changes = new Changes(api, notices, () => threads.get(threadId));
     this.#stops = [this.conversation.open(), this.changes.open()];
   }
 
