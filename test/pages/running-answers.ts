@@ -1,3 +1,4 @@
+import type { ProjectAction } from '../../src/lib/types/project-action.ts';
 import type { TaskManagerProcess } from '../../src/lib/types/task-manager.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
 
@@ -12,6 +13,7 @@ export function runningAnswers(standIn: StandIn): Handlers {
     process(412, 'retries', 'Stop sending accepted webhooks again', 'node server.ts --port 3000', [3000], 3), process(98, 'retries', 'Stop sending accepted webhooks again', 'npx vitest --watch test/webhooks', [], 41),
     process(230, 'simd', 'Port the header parser to SIMD', 'cargo bench --bench headers', [], 388),
   ];
+  let actions: ProjectAction[] = [{ id: 'dev', name: 'Dev server', script: 'npm run dev', variables: [], color: null, createdAt: 0, updatedAt: 0 }];
   const start = (id: string) => {
     setTimeout(() => standIn.emit(`pty:data:${id}`, '\x1b[32mmaria\x1b[0m:~/code/ledger-api$ npm test\r\nSee https://example.org/a-long-address\r\n32 passed\r\n\x1b[32mmaria\x1b[0m:~/code/ledger-api$ '), 20);
     return { id, pid: 99 };
@@ -24,6 +26,15 @@ export function runningAnswers(standIn: StandIn): Handlers {
     }),
     'taskManager:killProcess': pid => { processes.splice(processes.findIndex(each => each.pid === pid), 1); standIn.emit('agent:processesChanged', 'ledger-api', 'retries'); },
     'pty:create': start,
+    'pty:createAction': start,
+    'projectActions:list': () => actions,
+    'projectActions:save': (projectId, id, input) => {
+      const action: ProjectAction = { ...input, id: id ?? `action-${actions.length}`, createdAt: 0, updatedAt: 0 };
+      actions = [...actions.filter(each => each.id !== id), action];
+      standIn.emit('projectActions:changed', projectId, actions);
+      return action;
+    },
+    'projectActions:markRun': () => null,
     'pty:createCommand': start,
     'pty:destroy': () => undefined,
   };

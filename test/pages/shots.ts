@@ -45,6 +45,8 @@ const shots: Shot[] = [
   } },
   { name: 'terminal', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Terminal' }).click(); } },
   { name: 'terminal-light', scenario: 'busy', theme: 'light', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Terminal' }).click(); } },
+  { name: 'run-menu', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Terminal' }).click(); await page.getByRole('button', { name: 'Run a command' }).click(); } },
+  { name: 'delete-project', scenario: 'busy', theme: 'light', steps: async page => { await page.getByRole('heading', { name: 'ledger-api' }).hover(); await page.getByRole('button', { name: 'More for ledger-api' }).click(); await page.getByRole('menuitem', { name: 'Delete…' }).click(); } },
   { name: 'tasks', scenario: 'busy', steps: async page => { await openThread('Stop sending accepted')(page); await page.getByRole('tab', { name: 'Tasks' }).click(); } },
   { name: 'message-menu', scenario: 'busy', steps: async page => { await openThread('Upgrade Fastify')(page); await page.getByText('Customers get the same').hover(); await page.getByRole('button', { name: 'More for this message' }).nth(1).click(); } },
   { name: 'commands', scenario: 'busy', steps: async page => { await openThread('Upgrade Fastify')(page); await page.keyboard.type('/re'); } },

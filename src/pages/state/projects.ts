@@ -14,6 +14,10 @@ export class Projects {
     api.on('archive:changed', kind => {
       if (kind === 'project') void notices.attempt(() => this.load());
     });
+    api.on('project:deletionProgress', progress => {
+      if (progress.status === 'failed') notices.add({ kind: 'error', message: progress.error });
+      if (progress.status !== 'progress') void notices.attempt(() => this.load());
+    });
   }
 
   async load(): Promise<void> {
@@ -48,6 +52,16 @@ export class Projects {
       await this.#api.invoke('project:setPinned', id, pinned);
       await this.load();
     });
+  }
+
+  /** `worktrees` confirms that the project's work trees may go; without them nothing does. */
+  async delete(id: string, withFolder: boolean, worktrees: string | undefined): Promise<boolean> {
+    return await this.#notices.attempt(async () => {
+      if (worktrees) await this.#api.invoke('scope:worktree:confirmDeleteProject', id, worktrees);
+      await this.#api.invoke('project:delete', id, withFolder);
+      this.list.update(list => list?.filter(project => project.id !== id) ?? null);
+      return true;
+    }) ?? false;
   }
 
   async archive(id: string): Promise<void> {

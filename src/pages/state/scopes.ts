@@ -1,11 +1,14 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBoard, type ScopeBucket, type ScopeTarget, type ScopeWorktreeHealth } from '../../lib/types/scope.ts';
-import type { ScopeWorktreeCreateInput, WorktreeProgressEvent, WorktreeSourceInfo } from '../../lib/types/scope-worktree.ts';
+import type { ScopeWorktreeAdoptInput, ScopeWorktreeCreateInput, WorktreeProgressEvent, WorktreeSourceInfo } from '../../lib/types/scope-worktree.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 
 const SOURCE_MS = 15_000;
+
+/** A new work tree, or one that exists and is taken over. */
+export type NewWorktree = Omit<ScopeWorktreeCreateInput, 'title'> | ScopeWorktreeAdoptInput;
 
 /** The scopes of each project, and how their work trees are. */
 export class Scopes {
@@ -49,17 +52,19 @@ export class Scopes {
   }
 
   /** Makes the scope at once; its work tree follows, and takes the scope with it when it can't be made. */
-  async create(projectId: string, name: string, worktree: Omit<ScopeWorktreeCreateInput, 'title'> | undefined): Promise<ScopeBucket | undefined> {
+  async create(projectId: string, name: string, worktree?: NewWorktree): Promise<ScopeBucket | undefined> {
     const created = await this.#notices.attempt(() => this.#api.invoke('scope:create', projectId, { name }));
     if (!created) return undefined;
     this.#put(projectId, created.board);
-    if (worktree) void this.#makeWorktree({ projectId, scopeBucketId: created.bucket.id }, { ...worktree, title: name });
+    if (worktree) void this.#makeWorktree({ projectId, scopeBucketId: created.bucket.id }, name, worktree);
     return created.bucket;
   }
 
-  async #makeWorktree(target: ScopeTarget, input: ScopeWorktreeCreateInput): Promise<void> {
+  async #makeWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<void> {
     this.progress.update(now => withEntry(now, keyOf(target), { stage: 'discovering-repository' }));
-    const made = await this.#notices.attempt(() => this.#api.invoke('scope:worktree:create', target, input));
+    const made = await this.#notices.attempt(() => ('sourcePath' in worktree
+      ? this.#api.invoke('scope:worktree:adopt', target, worktree)
+      : this.#api.invoke('scope:worktree:create', target, { ...worktree, title })));
     this.progress.update(now => withEntry(now, keyOf(target), undefined));
     await this.load(target.projectId);
     const bucket = this.boards.get().get(target.projectId)?.buckets.find(({ id }) => id === target.scopeBucketId);

@@ -5,10 +5,19 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { placeOfThread } from './file-place.ts';
 import { Store } from './store.ts';
 
+export interface TerminalCommand {
+  name: string;
+  script: string;
+  /** Environment variables that it was given. */
+  values: Record<string, string>;
+}
+
 /** A terminal somebody opened beside a thread. */
 export interface TerminalTab {
   id: string;
   threadId: string;
+  /** A command of the project in place of a shell. */
+  command?: TerminalCommand;
   /** Of a command that came to its end. */
   exitCode?: number;
 }
@@ -46,12 +55,12 @@ export class Terminals {
   constructor(api: PageApi) {
     this.#api = api;
     // After a reload the shells still run, and are shown again under their ids.
-    this.tabs.subscribe(() => sessionStorage.setItem(STORAGE_KEY, JSON.stringify(this.tabs.get())));
+    this.tabs.subscribe(() => sessionStorage.setItem(STORAGE_KEY, JSON.stringify(this.tabs.get().filter(tab => !tab.command))));
   }
 
-  open(threadId: string): void {
+  open(threadId: string, command?: TerminalCommand): void {
     const id = `terminal-${crypto.randomUUID()}`;
-    this.tabs.update(tabs => [...tabs, { id, threadId }]);
+    this.tabs.update(tabs => [...tabs, { id, threadId, ...(command && { command }) }]);
     this.show(threadId, id);
   }
 
@@ -59,8 +68,9 @@ export class Terminals {
     this.shown.update(shown => new Map(shown).set(threadId, id));
   }
 
-  startShell(id: string, thread: Thread, { cols, rows }: TerminalSize): Promise<TerminalStart> {
+  start({ id, command }: TerminalTab, thread: Thread, { cols, rows }: TerminalSize): Promise<TerminalStart> {
     const { projectId, scopeBucketId } = placeOfThread(thread);
+    if (command) return this.#api.invoke('pty:createAction', id, projectId, thread.id, command.script, command.values, cols, rows, scopeBucketId);
     return this.#api.invoke('pty:create', id, projectId, thread.id, cols, rows, scopeBucketId);
   }
 

@@ -4,6 +4,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { RunMenu } from './run-menu.tsx';
 
 const TerminalView = lazy(() => import('./terminal-view.tsx'));
 
@@ -21,14 +22,14 @@ export function TerminalPanel({ thread }: { thread: Thread }) {
     <>
       <div className="sum">
         {tabs.map((tab, index) => (
-          <button key={tab.id} type="button" className="quiet terminal-tab" aria-current={tab === shown || undefined} onClick={() => terminals.show(thread.id, tab.id)}>Shell {index + 1}{tab.exitCode !== undefined && <span className="fact">ended</span>}</button>
+          <button key={tab.id} type="button" className="quiet terminal-tab" aria-current={tab === shown || undefined} onClick={() => terminals.show(thread.id, tab.id)}>{tab.command?.name ?? `Shell ${index + 1}`}{tab.exitCode !== undefined && <span className="fact">ended</span>}</button>
         ))}
-        <span className="push" />
+        <span className="push" /><RunMenu thread={thread} />
         <button type="button" className="icon" aria-label="New terminal" title="New terminal" onClick={() => terminals.open(thread.id)}><Plus className="i" /></button>
         <button type="button" className="icon" aria-label="End this terminal" title="End this terminal" onClick={() => terminals.close(shown.id)}><X className="i" /></button>
       </div>
       <Suspense fallback={<WorkingLine>Opening the terminal</WorkingLine>}>
-        <TerminalView key={shown.id} id={shown.id} start={size => terminals.startShell(shown.id, thread, size)} onEnd={exitCode => terminals.ended(shown.id, exitCode)} />
+        <TerminalView key={shown.id} id={shown.id} start={size => terminals.start(shown, thread, size)} onEnd={exitCode => terminals.ended(shown.id, exitCode)} />
       </Suspense>
     </>
   );

@@ -5,6 +5,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { DeleteProject } from './delete-project.tsx';
 import { RenameField, ThreadItem } from './thread-item.tsx';
 import { useThreadSearch } from './use-thread-search.ts';
 
@@ -66,6 +67,7 @@ function Results({ found, openId }: { found: readonly Thread[] | null; openId: s
 
 function ProjectHead({ project, onRename, onSearch }: { project: Project; onRename: () => void; onSearch: () => void }) {
   const workspace = useWorkspace();
+  const [deleting, setDeleting] = useState(false);
   const branch = useSelected(workspace.scopes.sources, sources => sources.get(project.id)?.currentBranch);
   useEffect(() => {
     const read = () => void workspace.scopes.readSource(project.id);
@@ -77,7 +79,9 @@ function ProjectHead({ project, onRename, onSearch }: { project: Project; onRena
     { label: 'Scopes', run: () => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id }) },
     { label: 'Rename', run: onRename },
     { label: project.pinned ? 'Unpin' : 'Pin', run: () => void workspace.projects.setPinned(project.id, !project.pinned) },
+    { label: 'Open in editor', run: () => void workspace.notices.attempt(() => workspace.api.invoke('project:openInEditor', project.id)) },
     { label: 'Archive', apart: true, run: () => void workspace.projects.archive(project.id) },
+    { label: 'Delete…', run: () => setDeleting(true) },
   ];
   return (
     <div className="project">
@@ -88,6 +92,7 @@ function ProjectHead({ project, onRename, onSearch }: { project: Project; onRena
         <Menu entries={entries} trigger={<button type="button" className="icon" aria-label={`More for ${project.name}`}><Ellipsis className="i" /></button>} />
       </span>
       {branch && <button type="button" className="of-project cut" title="Scopes and branches" onClick={() => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id })}>{branch}</button>}
+      {deleting && <DeleteProject project={project} onClose={() => setDeleting(false)} />}
     </div>
   );
 }

@@ -1,0 +1,29 @@
+import { useState } from 'react';
+import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
+import type { Project } from '../../lib/types/project.ts';
+import { lossesOf } from '../scopes/scope-facts.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Tick } from '../ui/tick.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+
+/** Asks how much of a project goes, after a look at the work trees that would go with it. */
+export function DeleteProject({ project, onClose }: { project: Project; onClose: () => void }) {
+  const { api, projects } = useWorkspace();
+  const [withFolder, setWithFolder] = useState(false);
+  const scopes = { projectId: project.id, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
+  const answer = useAnswer(project.id, async () => {
+    const { buckets } = await api.invoke('scope:getBoard', project.id);
+    return buckets.some(({ root }) => isManagedScopeRoot(root)) ? api.invoke('scope:worktree:preflight', 'delete-project-worktrees', scopes) : null;
+  });
+  const worktrees = answer?.value;
+  return (
+    <FormDialog harmful title={`Delete ${project.name}?`} confirm="Delete" ready={worktrees !== undefined} onClose={onClose} onSubmit={() => projects.delete(project.id, withFolder, worktrees?.confirmationId)}>
+      <p className="why">Its threads, their conversations and the record of their changes go for good.{!withFolder && ' The folder stays as it is.'}</p>
+      {answer?.failure && <p className="why" role="alert">{answer.failure}</p>}
+      {worktrees && <p className="why">The work trees of its scopes go too.</p>}
+      {worktrees && lossesOf(worktrees, false).map(line => <p key={line} className="why"><b>{line}</b></p>)}
+      {project.source === 'local' && project.path && <Tick checked={withFolder} onChange={setWithFolder} note={project.path}>Delete the folder from the disk too</Tick>}
+    </FormDialog>
+  );
+}
