@@ -12,7 +12,8 @@ const HUGE_COUNT = 200_000;
 
 export function fileAnswers({ world }: StandIn): Handlers {
   const texts = world.texts;
-  const pathsNow = () => [...new Set([...PATHS, ...Object.keys(texts)])];
+  const gone = new Set<string>();
+  const pathsNow = () => [...new Set([...PATHS, ...Object.keys(texts)])].filter(path => !gone.has(path));
   const textOf = (path: string): string => texts[path] ?? diffOf(path).after ?? '';
   const read = (path: string) => ({ path, content: textOf(path), size: textOf(path).length, modifiedAt: 0, revision: texts[path] === undefined ? `hash of ${path}` : `text of ${texts[path].length}` });
   const list = (folder: string): ProjectFileEntry[] => {
@@ -44,6 +45,17 @@ export function fileAnswers({ world }: StandIn): Handlers {
       texts[path] = '';
       return { name, path, kind: 'file' };
     },
+    'projectFiles:paste': (_projectId, from, _target, folder) => {
+      const name = from.split('/').at(-1) ?? from;
+      const path = folder ? `${folder}/${name}` : name;
+      texts[path] = textOf(from);
+      gone.add(from);
+      gone.delete(path);
+      return { name, path, kind: 'file' };
+    },
+    'note:get': (_projectId, subject) => (world.notes[subject] ? { threadId: subject, body: world.notes[subject], createdAt: 0, updatedAt: 0 } : null),
+    'note:save': (_projectId, subject, body) => ({ threadId: subject, body: world.notes[subject] = body, createdAt: 0, updatedAt: 0 }),
+    'note:delete': (_projectId, subject) => { delete world.notes[subject]; },
     'projectFiles:openInEditor': () => undefined,
   };
 }

@@ -23,6 +23,7 @@ export interface World {
   boards: Record<string, ScopeBoard>;
   /** Files whose text is not the one of the fixtures. */
   texts: Record<string, string>;
+  notes: Record<string, string>;
   harnesses: HarnessDetectionRow[];
   catalogs: ProviderCatalog[];
   /** The folder the next picker answers. */
@@ -48,7 +49,7 @@ const catalogs: ProviderCatalog[] = [
   { id: 'openai', name: 'OpenAI', harnessId: 'codex', models: [model('gpt', 'openai', 'GPT-5.2 Codex')] },
 ];
 
-export const emptyWorld = (): World => ({ projects: [], threads: [], messages: {}, permissions: {}, questions: {}, turns: {}, boards: {}, texts: {}, harnesses, catalogs, picked: '/home/maria/code/ledger-api' });
+export const emptyWorld = (): World => ({ projects: [], threads: [], messages: {}, permissions: {}, questions: {}, turns: {}, boards: {}, texts: {}, notes: {}, harnesses, catalogs, picked: '/home/maria/code/ledger-api' });
 
 export function makeProject(name: string): Project {
   return { id: name, name, path: `/home/maria/code/${name}`, source: 'local', providerId: '', workflowId: 'default', threadLimit: 70, changeTrackingMode: 'git', createdAt: now, updatedAt: now };

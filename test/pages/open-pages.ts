@@ -39,7 +39,9 @@ export class PageHost implements AsyncDisposable {
     return new PageHost(browser, folder, standIn.outputFiles[0]?.text ?? '');
   }
 
+  /** Opens the pages afresh. Those opened before are closed, so that they take no time from these. */
   async open({ scenario, theme = 'dark', width = 1440, height = 900 }: OpenOptions): Promise<Page> {
+    await Promise.all(this.#browser.contexts().map(before => before.close()));
     const context = await this.#browser.newContext({ viewport: { width, height }, colorScheme: theme });
     await context.addInitScript({ content: `globalThis.scenario = ${JSON.stringify(scenario)};\n${this.#standIn}` });
     await context.route(`${ORIGIN}/**`, route => {

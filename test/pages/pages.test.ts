@@ -1,20 +1,13 @@
-import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import { PageHost } from './open-pages.ts';
+import { callsOf, message, open, soon, threads } from './steps.ts';
 
 declare const api: PageApi;
 
 let host: PageHost;
 beforeAll(async () => { host = await PageHost.start(); });
 afterAll(() => host[Symbol.asyncDispose]());
-
-const threads = (page: Page) => page.getByRole('navigation', { name: 'Threads' });
-const open = (page: Page, title: string) => threads(page).getByRole('button', { name: title }).click();
-const message = (page: Page) => page.getByRole('textbox', { name: 'Message' });
-/** The pages answer at once, a busy machine does not. */
-const soon = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 });
-const callsOf = (page: Page, channel: string) => page.evaluate(name => standIn.calls.filter(call => call.channel === name).map(call => call.args), channel);
 
 describe('first start', () => {
   test('a folder becomes a project with a thread to write in', async () => {
@@ -194,27 +187,6 @@ describe('a running turn', () => {
   });
 });
 
-describe('changes', () => {
-  test('are read turn by turn and undone, but for the files that changed since', async () => {
-    const page = await host.open({ scenario: 'busy' });
-    await open(page, 'Upgrade Fastify');
-    await page.getByRole('main').getByRole('region', { name: 'Changed files' }).first().getByRole('button', { name: 'Undo this turn' }).click();
-    const question = page.getByRole('alertdialog', { name: 'Undo this turn?' });
-    await question.getByText('client.ts changed after it and stays as it is.').waitFor();
-    await question.getByRole('button', { name: 'Undo 8 files' }).click();
-    await soon(async () => (await callsOf(page, 'checkpoint:rollbackPaths'))[0]?.[3]).toHaveLength(8);
-    await page.getByRole('tabpanel').getByText('9 files, 8 undone').waitFor();
-
-    await page.keyboard.press('Control+Shift+D');
-    await page.getByRole('complementary', { name: 'Turns and files' }).getByRole('button', { name: 'sender.ts' }).first().click();
-    await page.getByRole('region', { name: 'Changes of the file' }).getByText('const { url }').waitFor();
-    await page.getByRole('button', { name: 'Redo this file' }).click();
-    await soon(() => callsOf(page, 'checkpoint:redoPaths')).toEqual([['ledger-api', 'fastify', 'turn-b', ['src/webhooks/sender.ts']]]);
-    await page.keyboard.press('Escape');
-    await message(page).waitFor();
-  });
-});
-
 describe('messages', () => {
   test('name files and commands, are written anew, and begin threads of their own', async () => {
     const page = await host.open({ scenario: 'busy' });
@@ -273,57 +245,6 @@ test('a quick question is answered beside the thread, and can become a thread', 
   expect((await callsOf(page, 'agent:sendTemporaryPrompt'))[0]?.[7]).toContain('Fix it, and keep the schedule for real failures as it is.');
   await page.getByRole('button', { name: 'Make it a thread' }).click();
   await page.getByRole('heading', { name: 'What 409 means' }).waitFor();
-});
-
-describe('files', () => {
-  test('are written, kept while unsaved, and never written over what somebody else wrote', async () => {
-    const page = await host.open({ scenario: 'busy' });
-    await open(page, 'Upgrade Fastify');
-    await page.getByRole('tab', { name: 'Files' }).click();
-    const tree = page.getByRole('tree', { name: 'Files' });
-    await tree.focus();
-    await page.keyboard.type('R');
-    await page.keyboard.press('Enter');
-    const text = page.getByRole('textbox', { name: 'Text of README.md' });
-    await text.fill('Mine');
-    await tree.getByText('not saved').waitFor();
-    await open(page, 'Rotate the webhook');
-    await open(page, 'Upgrade Fastify');
-    await soon(() => text.innerText()).toBe('Mine');
-
-    await page.evaluate(() => { standIn.world.texts['README.md'] = 'Of somebody else'; });
-    await text.press('Control+s');
-    await page.getByText('The file changed on the disk.').waitFor();
-    await page.getByText('Of somebody else').waitFor();
-    expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('Of somebody else');
-    await page.getByRole('button', { name: 'Save mine' }).click();
-    await soon(() => page.evaluate(() => standIn.world.texts['README.md'])).toBe('Mine');
-    await soon(() => page.getByText('not saved').count()).toBe(0);
-  });
-});
-
-describe('scopes', () => {
-  test('give a thread a branch of its own, and say what is lost before they go', async () => {
-    const page = await host.open({ scenario: 'busy' });
-    await open(page, 'Round invoice');
-    await page.getByRole('banner').getByRole('button', { name: 'main' }).click();
-    await page.getByRole('menuitem', { name: 'New scope…' }).click();
-    await page.getByRole('textbox', { name: 'Name' }).fill('Invoice cents');
-    await page.getByRole('textbox', { name: 'Start from' }).fill('release/8.2');
-    await page.keyboard.press('Enter');
-    await page.getByRole('banner').getByRole('button', { name: 'scope/invoice-cents' }).click();
-    expect((await callsOf(page, 'scope:worktree:create'))[0]?.[1]).toEqual({ title: 'Invoice cents', baseBranch: 'release/8.2', runSetup: true, environmentMode: 'copy' });
-
-    await page.getByRole('menuitem', { name: 'All scopes' }).click();
-    const scope = page.getByRole('main').getByRole('region', { name: 'Invoice cents' });
-    await scope.getByRole('button', { name: 'Round invoice' }).waitFor();
-    await scope.getByRole('button', { name: 'More for Invoice cents' }).click();
-    await page.getByRole('menuitem', { name: 'Delete…' }).click();
-    await page.getByRole('dialog').getByText('2 files are not committed and will be lost').waitFor();
-    await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click();
-    await soon(() => scope.count()).toBe(0);
-    expect(await callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([[{ projectId: 'ledger-api', scopeBucketId: 'scope-3' }, 'token', false]]);
-  });
 });
 
 describe('cards', () => {

@@ -1,17 +1,16 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
+import { callsOf, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => { host = await PageHost.start(); });
 afterAll(() => host[Symbol.asyncDispose]());
 
-const threads = (page: Page) => page.getByRole('navigation', { name: 'Threads' });
 const openSettings = async (page: Page, name: string) => {
   await page.keyboard.press('Control+,');
   await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name }).click();
 };
-const callsOf = (page: Page, channel: string) => page.evaluate(name => standIn.calls.filter(call => call.channel === name).map(call => call.args), channel);
 
 test('an archived thread comes back, and the closing chord leaves first the settings, then the thread', async () => {
   const page = await host.open({ scenario: 'busy' });

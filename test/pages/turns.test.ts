@@ -1,13 +1,12 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
+import { message, open } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => { host = await PageHost.start(); });
 afterAll(() => host[Symbol.asyncDispose]());
 
-const open = (page: Page, title: string) => page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
-const message = (page: Page) => page.getByRole('textbox', { name: 'Message' });
 const sent = (page: Page) => page.evaluate(() => standIn.calls.filter(call => call.channel === 'agent:sendPrompt').map(call => call.args[3]));
 
 test('what a first turn says before anybody knows its session is shown as soon as somebody does', async () => {

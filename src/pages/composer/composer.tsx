@@ -2,6 +2,7 @@ import { Paperclip, X } from 'lucide-react';
 import { memo, useEffect, useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
 import { isEmpty, type DraftFile, type DraftReference } from '../state/drafts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -64,6 +65,11 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     take(event.clipboardData.files);
   };
   const onDrop = (event: DragEvent) => {
+    const path = event.dataTransfer.getData(DRAGGED_PATH);
+    if (path) {
+      event.preventDefault();
+      return write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}@${path} `, { kind: 'file', word: path, path });
+    }
     if (!event.dataTransfer.files.length) return;
     event.preventDefault();
     take(event.dataTransfer.files);

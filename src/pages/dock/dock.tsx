@@ -7,6 +7,7 @@ import { useOpenThread } from '../conversation/use-open-thread.ts';
 import { FilesPanel } from '../files/files-panel.tsx';
 import { useOpenFolder } from '../files/use-open-folder.ts';
 import { keyOfPlace } from '../state/file-place.ts';
+import { NotePanel } from '../notes/note-panel.tsx';
 import type { DockTab } from '../state/navigation.ts';
 import type { OpenThread } from '../state/open-thread.ts';
 import { useStore } from '../state/store.ts';
@@ -21,6 +22,7 @@ const TABS: { id: DockTab; name: string; fact?: (open: OpenThread) => ReactNode 
   { id: 'terminal', name: 'Terminal' },
   { id: 'tasks', name: 'Tasks' },
   { id: 'aside', name: 'Ask' },
+  { id: 'note', name: 'Note' },
 ];
 
 /** What the open thread has to show beside its conversation. */
@@ -58,6 +60,7 @@ export function Dock({ open, tab }: { open: OpenThread; tab: DockTab }) {
       {tab === 'files' && folder && <FilesPanel key={keyOfPlace(folder.place)} folder={folder} />}
       {tab === 'terminal' && thread && <TerminalPanel key={thread.id} thread={thread} />}
       {tab === 'aside' && thread && <Aside thread={thread} open={open} />}
+      {tab === 'note' && thread && <NotePanel key={thread.id} thread={thread} />}
       {tab === 'tasks' && <TasksPanel threadId={open.threadId} />}
     </aside>
   );

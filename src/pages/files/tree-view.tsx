@@ -9,6 +9,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { RenameField } from '../threads/thread-item.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { DRAGGED_PATH, useTreeDrop } from './use-tree-drop.ts';
 
 /** A name that is being written: of an entry, or of a new one in a folder. */
 type Naming = { kind: 'rename'; path: string } | { kind: 'file' | 'directory'; path: string };
@@ -23,6 +24,7 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   const [at, setAt] = useState<string | null>(shown);
   const [naming, setNaming] = useState<Naming | null>(null);
   const actions = useEntryActions(folder, setNaming);
+  const drop = useTreeDrop(folder, path => rows?.find(entry => entry.path === path));
   useEffect(() => { void tree.load(); }, [tree]);
 
   if (!rows) return <div className="dock-state"><WorkingLine>Reading the files</WorkingLine></div>;
@@ -63,27 +65,28 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   };
 
   return (
-    <ContextMenu entries={menu}><div ref={scroller} className="scroll tree" role="tree" aria-label="Files" tabIndex={0} aria-activedescendant={`file-${index}`} onKeyDown={onKeyDown} onContextMenu={choose}>
+    <ContextMenu entries={menu}><div ref={scroller} className="scroll tree" role="tree" aria-label="Files" tabIndex={0} aria-activedescendant={`file-${index}`} onKeyDown={onKeyDown} onContextMenu={choose}
+      data-over={drop.over === '' || undefined} onDragOver={drop.onDragOver} onDragLeave={drop.onDragLeave} onDrop={drop.onDrop}>
       {naming && naming.kind !== 'rename' && <RenameField title="" onDone={done} />}
       <Virtualizer ref={list} scrollRef={scroller} data={rows}>
         {(entry, place) => (naming?.kind === 'rename' && naming.path === entry.path
           ? <RenameField key={entry.path} title={entry.name} onDone={done} />
-          : <TreeLine key={entry.path} id={`file-${place}`} entry={entry} isOpen={tree.isOpen(entry)} folder={folder} chosen={place === index} shown={entry.path === shown}
+          : <TreeLine key={entry.path} id={`file-${place}`} entry={entry} isOpen={tree.isOpen(entry)} folder={folder} chosen={place === index} shown={entry.path === shown} over={drop.over === entry.path}
               onClick={() => { setAt(entry.path); actions.open(entry); }} />)}
       </Virtualizer>
     </div></ContextMenu>
   );
 }
 
-function TreeLine({ id, entry, isOpen, folder, chosen, shown, onClick }: {
-  id: string; entry: ProjectFileEntry; isOpen: boolean; folder: WorkFolder; chosen: boolean; shown: boolean; onClick: () => void;
+function TreeLine({ id, entry, isOpen, folder, chosen, shown, over, onClick }: {
+  id: string; entry: ProjectFileEntry; isOpen: boolean; folder: WorkFolder; chosen: boolean; shown: boolean; over: boolean; onClick: () => void;
 }) {
   const dirty = useSelected(folder.files.all, all => all.get(entry.path)?.dirty ?? false);
   const depth = entry.path.split('/').length - 1;
   const style: CSSProperties & Record<`--${string}`, number> = { '--depth': depth };
   return (
     <div id={id} role="treeitem" className={entry.ignored ? 'item file-item past' : 'item file-item'} style={style} title={entry.path} aria-level={depth + 1} aria-expanded={entry.kind === 'directory' ? isOpen : undefined}
-      aria-selected={shown} data-chosen={chosen || undefined} onClick={onClick}>
+      aria-selected={shown} data-chosen={chosen || undefined} data-over={over || undefined} onClick={onClick} draggable onDragStart={event => event.dataTransfer.setData(DRAGGED_PATH, entry.path)}>
       {entry.kind === 'directory' ? <ChevronRight className="i fold" /> : <span className="i" />}<span className="name">{entry.name}</span>{dirty && <span className="fact">not saved</span>}
     </div>
   );

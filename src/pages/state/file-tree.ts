@@ -60,6 +60,24 @@ export class FileTree {
     return this.#change(folderAbove(path), () => this.#api.invoke('projectFiles:rename', this.#place.projectId, path, name, ...restOf(this.#place)));
   }
 
+  async move(path: string, folder: string): Promise<void> {
+    const from = folderAbove(path);
+    if (from === folder || folder === path || folder.startsWith(`${path}/`)) return;
+    const moved = await this.#change(from, () => this.#api.invoke('projectFiles:paste', this.#place.projectId, path, this.#place.projectId, folder, 'move', this.#place.scopeBucketId, this.#place.scopeBucketId, this.#place.threadId, this.#place.threadId));
+    if (!moved) return;
+    await this.reveal(moved.path);
+    await this.#read(folder);
+    this.#notices.add({ kind: 'info', message: `${moved.name} is in ${folder || 'the top folder'} now.`, action: { label: 'Move it back', run: () => void this.move(moved.path, from) } });
+  }
+
+  /** Copies files from elsewhere on the computer. */
+  async bringIn(files: readonly File[], folder: string): Promise<void> {
+    await this.#change(folder, async () => {
+      const paths = await Promise.all(files.map(file => this.#api.registerFileSelection(file)));
+      return this.#api.invoke('projectFiles:importPaths', this.#place.projectId, paths.filter(Boolean), folder, ...restOf(this.#place));
+    });
+  }
+
   async delete(path: string): Promise<boolean> {
     return await this.#change(folderAbove(path), async () => { await this.#api.invoke('projectFiles:delete', this.#place.projectId, path, ...restOf(this.#place)); return true; }) ?? false;
   }

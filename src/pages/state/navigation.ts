@@ -12,7 +12,7 @@ export const SETTINGS_PAGES = [
   { id: 'about', name: 'About', about: 'The version, your data and reports' },
 ] as const;
 export type SettingsPage = (typeof SETTINGS_PAGES)[number]['id'];
-export type DockTab = 'changes' | 'files' | 'terminal' | 'tasks' | 'aside';
+export type DockTab = 'changes' | 'files' | 'terminal' | 'tasks' | 'aside' | 'note';
 
 /** What takes the place of the conversation until the reader goes back. */
 export type Sheet = { kind: 'settings'; page: SettingsPage } | { kind: 'changes' | 'files' } | { kind: 'scopes'; projectId: string };
@@ -31,7 +31,7 @@ export interface Place {
 
 const THREAD_KEY = 'open-thread';
 const DOCK_KEY = 'dock';
-const TABS: readonly DockTab[] = ['changes', 'files', 'terminal', 'tasks', 'aside'];
+const TABS: readonly DockTab[] = ['changes', 'files', 'terminal', 'tasks', 'aside', 'note'];
 
 /** Where the reader is. The open thread and the dock outlive the window. */
 export class Navigation {

@@ -1,0 +1,9 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+
+export const threads = (page: Page) => page.getByRole('navigation', { name: 'Threads' });
+export const open = (page: Page, title: string) => threads(page).getByRole('button', { name: title }).click();
+export const message = (page: Page) => page.getByRole('textbox', { name: 'Message' });
+/** The pages answer at once, a busy machine does not. */
+export const soon = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 });
+export const callsOf = (page: Page, channel: string) => page.evaluate(name => standIn.calls.filter(call => call.channel === name).map(call => call.args), channel);
