@@ -17,7 +17,6 @@ import { RepositoryService } from '../git/repository-service.ts';
 import { appRendererNavigationTargets } from '../ipc/app-documents.ts';
 import { createHandlerFunctions } from '../ipc/handler-context.ts';
 import { LocalDownloadNames } from '../ipc/handlers/file-handlers.ts';
-import { broadcastDeletionProgress } from '../ipc/handlers/project-handlers.ts';
 import { registerHarnessHandlers } from '../ipc/handlers/harness-handlers.ts';
 import { registerLocalUsageHandlers } from '../ipc/handlers/local-usage-handlers.ts';
 import { registerResourceGateHandlers } from '../ipc/handlers/resource-gate-handlers.ts';
@@ -36,30 +35,25 @@ import { createBackgroundIo } from '../system/background-io.ts';
 import type { ConnectivityService } from '../system/connectivity-service.ts';
 import type { InstanceRegistry } from '../system/instance-registry.ts';
 import { Logger } from '../system/logger.ts';
-import { sweepOrphanProjectArtifacts } from '../system/owned-path-sweep.ts';
 import { terminateQuitWorkers } from '../system/quit-workers.ts';
 import { ResourcePressureSampler } from '../system/resource-pressure.ts';
-import { ThreadBroadcast, type ThreadCorpusListener } from '../system/thread-broadcast.ts';
-import { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
+import { ThreadBroadcast } from '../system/thread-broadcast.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
-import { deleteProjectCascade } from '../workspaces/project-deletion.ts';
-import { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
 import { type ActiveThreadProject, getActiveThreadProjects } from './active-threads.ts';
 import { bootDataGate } from './boot-gate.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { createAgentProcesses } from './agent-processes.ts';
 import { ConversationRecovery } from './conversation-recovery.ts';
-import { tidyCheckpoints } from './checkpoint-upkeep.ts';
 import { createChatEngine } from './conversation-services.ts';
-import { settleAbandonedCoordinatorChildren, startCoordinatorChildSettleSweep } from './coordinator-settle.ts';
 import { createDataCare } from './data-care-services.ts';
 import { createFileServices, startFilePreviews } from './file-services.ts';
-import { createHarnessStores, registerHarnessServices, takeUpAddedAgents } from './harness-services.ts';
+import { createHarnessStores, registerHarnessServices } from './harness-services.ts';
 import { createInstanceRegistry, createInstanceServices } from './instance-services.ts';
+import { addLateServices } from './late-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
+import { createProjectDeletion } from './project-deletion-services.ts';
 import { createRecordServices } from './record-services.ts';
 import type { PostPaintBoot } from './post-paint-boot.ts';
-import { startProbeControl } from './probe-services.ts';
 import { createScopeServices } from './scope-services.ts';
 import { startSecretServices } from './secret-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -170,14 +164,9 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   const ipc = new TrustedIpcMain(shell.ipc, validator);
   const gatedIpc = new TrustedIpcMain(afterDataGate(shell.ipc), validator);
 
-  const reclaimer = new DatabaseSpaceReclaimer({
-    isBusy: () => !projectDeletion.isIdle, incrementalVacuum: (pages) => database.incrementalVacuum(pages),
+  const { projectDeletion, reclaimer } = createProjectDeletion({
+    shell, root, database, backgroundIo, projectManager, projectFilesService, scopeManager, threadManager, pipeline,
   });
-  const projectDeletion = new ProjectDeletionQueue((job) => deleteProjectCascade(
-    { configRoot: root, backgroundIo, projectManager, projectFilesService, scopeManager, threadManager, onFreedSpace: () => reclaimer.noteFreedSpace() },
-    job, (progress) => broadcastDeletionProgress(shell, progress),
-  ));
-  pipeline.add('services', 'space reclaimer', () => reclaimer.stop());
   startFilePreviews({ shell, pipeline, configRoot: root, projectFilesService, openWith, validator });
 
   chatEngine.units['lifecycle-boot'].registerChannels(gatedIpc);
@@ -223,27 +212,10 @@ export function createServices({ shell, external, root, state, pipeline, openWit
     }),
   });
 
-  boot.add('foundations', 'prices of models', () => usage.modelPricing.start());
   boot.add('foundations', 'secrets', async () => { vault = await startSecretServices({ chatEngine, version: shell.app.version, instances }); });
-  boot.add('upkeep', 'installed editors', () => editorService.warmUp());
-  boot.add('services', 'other instances', () => instanceServices.start());
-  boot.add('services', 'interrupted conversations', () => recovery.start());
-  boot.add('services', 'installed agents', () => {
-    // Pages show each as it is found, so nothing waits for the last one.
-    providerConnection.checkAll().catch((error: unknown) => Logger.error('The installed agents could not all be looked at', error));
-  });
-  boot.add('services', 'added agents', () => takeUpAddedAgents(harnessStores, chatEngine));
-  boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
-  boot.add('upkeep', 'probe control', () => startProbeControl({ configRoot: root, chatEngine, transferToThisInstance: instanceServices.transferToThisInstance, pipeline }));
-  boot.add('upkeep', 'folders of deleted projects', () => sweepOrphanProjectArtifacts(storage, database));
-  boot.add('upkeep', 'changes of turns', () => tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace() }));
-  boot.add('upkeep', 'threads of finished coordinators', async () => {
-    const host = {
-      database, threadManager, clearRetry: (sessionId: string) => recovery.retryScheduler.clear(sessionId),
-      subscribeThreadCorpus: (listener: ThreadCorpusListener) => threadBroadcast.subscribeThreadCorpus(listener),
-    };
-    pipeline.add('before', 'threads of finished coordinators', startCoordinatorChildSettleSweep(host));
-    await settleAbandonedCoordinatorChildren(host);
+  addLateServices(boot, {
+    root, pipeline, storage, database, usage, editorService, instances, instanceServices, recovery, providerConnection, harnessStores, chatEngine, scopeWorktrees,
+    projectManager, threadManager, threadBroadcast, checkpointManager, reclaimer,
   });
 
   return {

@@ -1,0 +1,72 @@
+import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import type { Database } from '../database/database.ts';
+import type { EditorService } from '../editor/editor-service.ts';
+import type { ProjectManager } from '../engines/project-manager.ts';
+import type { ThreadManager } from '../engines/thread-manager.ts';
+import type { ProviderConnectionService } from '../providers/provider-connection.ts';
+import type { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
+import type { StorageEngine } from '../storage/storage-engine.ts';
+import type { InstanceRegistry } from '../system/instance-registry.ts';
+import { Logger } from '../system/logger.ts';
+import { sweepOrphanProjectArtifacts } from '../system/owned-path-sweep.ts';
+import type { ThreadBroadcast, ThreadCorpusListener } from '../system/thread-broadcast.ts';
+import type { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
+import { tidyCheckpoints } from './checkpoint-upkeep.ts';
+import type { ConversationRecovery } from './conversation-recovery.ts';
+import { settleAbandonedCoordinatorChildren, startCoordinatorChildSettleSweep } from './coordinator-settle.ts';
+import { type HarnessStores, takeUpAddedAgents } from './harness-services.ts';
+import type { InstanceServices } from './instance-services.ts';
+import type { PostPaintBoot } from './post-paint-boot.ts';
+import { startProbeControl } from './probe-services.ts';
+import type { ScopeServices } from './scope-services.ts';
+import type { ShutdownPipeline } from './shutdown.ts';
+import type { UsageServices } from './usage-services.ts';
+
+export interface LateServices {
+  root: string;
+  pipeline: ShutdownPipeline;
+  storage: StorageEngine;
+  database: Database;
+  usage: UsageServices;
+  editorService: EditorService;
+  instances: InstanceRegistry;
+  instanceServices: InstanceServices;
+  recovery: ConversationRecovery;
+  providerConnection: ProviderConnectionService;
+  harnessStores: HarnessStores;
+  chatEngine: ChatEngine;
+  scopeWorktrees: ScopeServices['scopeWorktrees'];
+  projectManager: ProjectManager;
+  threadManager: ThreadManager;
+  threadBroadcast: ThreadBroadcast;
+  checkpointManager: CheckpointManager;
+  reclaimer: DatabaseSpaceReclaimer;
+}
+
+/** What starts behind the first picture: nothing that the restored conversation needs. */
+export function addLateServices(boot: PostPaintBoot, {
+  root, pipeline, storage, database, usage, editorService, instances, instanceServices, recovery, providerConnection, harnessStores, chatEngine, scopeWorktrees,
+  projectManager, threadManager, threadBroadcast, checkpointManager, reclaimer,
+}: LateServices): void {
+  boot.add('foundations', 'prices of models', () => usage.modelPricing.start());
+  boot.add('upkeep', 'installed editors', () => editorService.warmUp());
+  boot.add('services', 'other instances', () => instanceServices.start());
+  boot.add('services', 'interrupted conversations', () => recovery.start());
+  boot.add('services', 'installed agents', () => {
+    // Pages show each as it is found, so nothing waits for the last one.
+    providerConnection.checkAll().catch((error: unknown) => Logger.error('The installed agents could not all be looked at', error));
+  });
+  boot.add('services', 'added agents', () => takeUpAddedAgents(harnessStores, chatEngine));
+  boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
+  boot.add('upkeep', 'probe control', () => startProbeControl({ configRoot: root, chatEngine, transferToThisInstance: instanceServices.transferToThisInstance, pipeline }));
+  boot.add('upkeep', 'folders of deleted projects', () => sweepOrphanProjectArtifacts(storage, database));
+  boot.add('upkeep', 'changes of turns', () => tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace() }));
+  boot.add('upkeep', 'threads of finished coordinators', async () => {
+    const host = {
+      database, threadManager, clearRetry: (sessionId: string) => recovery.retryScheduler.clear(sessionId),
+      subscribeThreadCorpus: (listener: ThreadCorpusListener) => threadBroadcast.subscribeThreadCorpus(listener),
+    };
+    pipeline.add('before', 'threads of finished coordinators', startCoordinatorChildSettleSweep(host));
+    await settleAbandonedCoordinatorChildren(host);
+  });
+}

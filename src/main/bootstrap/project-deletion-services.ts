@@ -1,0 +1,39 @@
+import type { Shell } from '../../shell/index.ts';
+import type { Database } from '../database/database.ts';
+import type { ProjectFilesService } from '../editor/project-files-service.ts';
+import type { ProjectManager } from '../engines/project-manager.ts';
+import type { ScopeManager } from '../engines/scope-manager.ts';
+import type { ThreadManager } from '../engines/thread-manager.ts';
+import { broadcastDeletionProgress } from '../ipc/handlers/project-handlers.ts';
+import type { BackgroundIo } from '../system/background-io.ts';
+import { DatabaseSpaceReclaimer } from '../workspaces/database-space-reclaimer.ts';
+import { deleteProjectCascade } from '../workspaces/project-deletion.ts';
+import { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
+import type { ShutdownPipeline } from './shutdown.ts';
+
+export interface ProjectDeletionOptions {
+  shell: Pick<Shell, 'windows'>;
+  root: string;
+  database: Database;
+  backgroundIo: BackgroundIo;
+  projectManager: ProjectManager;
+  projectFilesService: ProjectFilesService;
+  scopeManager: ScopeManager;
+  threadManager: ThreadManager;
+  pipeline: ShutdownPipeline;
+}
+
+/** Projects are deleted one at a time; what that frees goes back to the file system afterwards. */
+export function createProjectDeletion({
+  shell, root, database, backgroundIo, projectManager, projectFilesService, scopeManager, threadManager, pipeline,
+}: ProjectDeletionOptions): { projectDeletion: ProjectDeletionQueue; reclaimer: DatabaseSpaceReclaimer } {
+  const reclaimer = new DatabaseSpaceReclaimer({
+    isBusy: () => !projectDeletion.isIdle, incrementalVacuum: (pages) => database.incrementalVacuum(pages),
+  });
+  const projectDeletion = new ProjectDeletionQueue((job) => deleteProjectCascade(
+    { configRoot: root, backgroundIo, projectManager, projectFilesService, scopeManager, threadManager, onFreedSpace: () => reclaimer.noteFreedSpace() },
+    job, (progress) => broadcastDeletionProgress(shell, progress),
+  ));
+  pipeline.add('services', 'space reclaimer', () => reclaimer.stop());
+  return { projectDeletion, reclaimer };
+}
