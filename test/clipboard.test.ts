@@ -25,9 +25,9 @@ test.skipIf(!TestDesktop.isAvailable())('copied files can be pasted in a file ma
     other.client.on('error', () => {});
     const clipboard = new X11Clipboard(display);
     await clipboard.writeFiles(['/old'], 'old');
-    await clipboard.writeFiles(['/work/a b.ts', '/work/ü'], 'a b.ts\nü');
-    expect(await paste(other, 'text/uri-list')).toBe('file:///work/a%20b.ts\r\nfile:///work/%C3%BC\r\n');
-    expect(await paste(other, 'x-special/gnome-copied-files')).toBe('copy\nfile:///work/a%20b.ts\nfile:///work/%C3%BC');
+    await clipboard.writeFiles(['/home/maria/a b.ts', '/home/maria/ü'], 'a b.ts\nü');
+    expect(await paste(other, 'text/uri-list')).toBe('file:///home/maria/a%20b.ts\r\nfile:///home/maria/%C3%BC\r\n');
+    expect(await paste(other, 'x-special/gnome-copied-files')).toBe('copy\nfile:///home/maria/a%20b.ts\nfile:///home/maria/%C3%BC');
     expect(await paste(other, 'UTF8_STRING')).toBe('a b.ts\nü');
     expect(await paste(other, 'image/png')).toBeUndefined();
   } finally {

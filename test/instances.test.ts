@@ -6,6 +6,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import type { Thread } from '../src/lib/types/thread.ts';
+import { processExists } from '../src/main/system/process-exists.ts';
 import { launch, RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
 
@@ -112,7 +113,7 @@ test('a turn whose app was killed goes on in one of the others, once', async () 
   }
   expect(model.requests.slice(before).filter(({ tools }) => tools.length > 0)).toHaveLength(1);
   // What the killed one had started is gone.
-  expect(() => process.kill(Number(readFileSync(server, 'utf8')), 0)).toThrow('ESRCH');
+  await expect.poll(() => processExists(Number(readFileSync(server, 'utf8')))).toBe(false);
   await others[0].screenshot('taken-over');
 });
 

@@ -16,6 +16,7 @@ test('what a first turn says before anybody knows its session is shown as soon a
   await page.evaluate(() => { standIn.failing.set('thread:get', 'Not stored yet'); });
   await page.keyboard.press('Enter');
   await expect.poll(() => sent(page)).toEqual(['Clean up']);
+  await page.getByRole('main').getByRole('button', { name: 'Stop' }).waitFor();
   await page.evaluate(() => {
     const sessionId = 'nobody-knows';
     standIn.emit('agent:event', { type: 'message.part.updated', sessionId, part: { type: 'text', id: 'words', messageID: 'first', text: 'The old' } });

@@ -8,7 +8,7 @@ import { createPathScopes, grantOpenedPaths } from './path-scopes.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
-const project = (id: string, path = `/work/${id}`) => ({ id, path }) as Project;
+const project = (id: string, path = `/home/maria/${id}`) => ({ id, path }) as Project;
 
 it('waits for a new thread, finds folders and says what is missing', async () => {
   const created = Promise.withResolvers<void>();
@@ -29,7 +29,7 @@ it('waits for a new thread, finds folders and says what is missing', async () =>
   await expect(waitForThreadReady('p', 'failed')).rejects.toThrow('Thread not found: failed (its creation did not complete)');
   await expect(waitForThreadReady('p', '../x', 'Project ID', 'Source thread ID')).rejects.toThrow(/Source thread ID/);
 
-  expect([await resolveProjectPath('p'), await resolveProjectPath('p', 's')]).toEqual(['/work/p', '/scopes/p/s']);
+  expect([await resolveProjectPath('p'), await resolveProjectPath('p', 's')]).toEqual(['/home/maria/p', '/scopes/p/s']);
   await expect(resolveProjectPath('p', 'lost')).rejects.toThrow('Scope root unavailable: p:lost');
   await expect(resolveProjectPath('empty')).rejects.toThrow('Project not found: empty');
 
@@ -57,7 +57,7 @@ it('opens projects and their healthy worktrees, whatever one damaged board holds
     },
     getScopeRootPath: (projectId, name) => `/config/projects/${projectId}/scope/${name}`,
   });
-  expect(await scopes.projectRoots()).toEqual(['/work/damaged', '/work/p', '/config/projects/p/scope/dir-good']);
+  expect(await scopes.projectRoots()).toEqual(['/home/maria/damaged', '/home/maria/p', '/config/projects/p/scope/dir-good']);
   expect(error).toHaveBeenCalledOnce();
   expect(await scopes.appArtifactRoots()).toEqual(expect.arrayContaining(['/config/chats', '/config/projects/p/threads']));
 });

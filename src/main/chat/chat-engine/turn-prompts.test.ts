@@ -11,7 +11,7 @@ import { resolveThreadPath, resolveThreadPlan } from './thread-paths.ts';
 import { TokenUsageAttributionRecorder } from './token-attribution.ts';
 import { deliverWorkPrompt, deriveUsageResetRetryAt } from './work-prompts.ts';
 
-const request = { projectId: TEST_PROJECT, threadId: 't', projectPath: '/work/shop', mode: 'chat' as const };
+const request = { projectId: TEST_PROJECT, threadId: 't', projectPath: '/home/maria/shop', mode: 'chat' as const };
 
 test('an agent gets the user\'s rules, an assistant its own, and a failure never costs a project thread its rules', async () => {
   await using started = await testEngine([new ScriptedDriver()]);
@@ -22,8 +22,8 @@ test('an agent gets the user\'s rules, an assistant its own, and a failure never
   const assistant = await getBehaviorPrompt(engine, { ...request, scope: 'assistant' });
   expect(assistant).toContain('one of the user\'s assistants');
   expect(assistant).not.toContain('Whisper.');
-  expect(await getBehaviorPrompt(engine, { ...request, scope: 'inbox-chat' })).not.toContain('/work/shop');
-  expect(await getBehaviorPrompt(engine, { ...request, scope: 'inbox-chat', settings: { fileSystemMode: true } })).toContain('/work/shop');
+  expect(await getBehaviorPrompt(engine, { ...request, scope: 'inbox-chat' })).not.toContain('/home/maria/shop');
+  expect(await getBehaviorPrompt(engine, { ...request, scope: 'inbox-chat', settings: { fileSystemMode: true } })).toContain('/home/maria/shop');
 
   engine.state.promptAssembler = { getAssembledPromptWithLayers: () => Promise.reject(new Error('No memory')) };
   expect(await getBehaviorPrompt(engine, { ...request, scope: 'project-thread' })).toBe(DEFAULT_AGENT_BEHAVIOR_PROMPT);

@@ -3,7 +3,7 @@ import { APP_CUA_DRIVER_BEHAVIOR_CLAUSE, DEFAULT_AGENT_BEHAVIOR_PROMPT } from '.
 import { layerDevHash, PromptAssembler } from './prompt-assembler.ts';
 import type { PromptInput } from './prompt-assembler.ts';
 
-const input: PromptInput = { projectId: 'p', threadId: 't', projectPath: '/work/shop', driver: { id: 'codex', name: 'Codex CLI' } };
+const input: PromptInput = { projectId: 'p', threadId: 't', projectPath: '/home/maria/shop', driver: { id: 'codex', name: 'Codex CLI' } };
 const constants = { SPEC_IMPLEMENT_SYSTEM_PROMPT: 'IMPLEMENT', SPEC_BRAINSTORM_SYSTEM_PROMPT: 'BRAINSTORM' };
 const assembler = new PromptAssembler();
 
@@ -13,7 +13,7 @@ test('a project thread is told where it works, how, what the app expects and wha
   expect(layers.map(({ title, editable }) => [title, editable])).toEqual([
     ['Harness: Codex CLI', false], ['Agent behavior (Project thread)', true], ['Application: Reroruv (Implement mode)', false], ['Memory', false],
   ]);
-  expect(prompt).toMatch(/The project is \/work\/shop\..*IMPLEMENT\n\nRemember codex\/openai\/x\.\n\n x $/s);
+  expect(prompt).toMatch(/The project is \/home\/maria\/shop\..*IMPLEMENT\n\nRemember codex\/openai\/x\.\n\n x $/s);
   expect(prompt).not.toContain('BRAINSTORM');
 });
 
