@@ -59,11 +59,14 @@ describe.skipIf(!TestDesktop.isAvailable())('a shell on Chromium, in real window
       const page = await subject().open();
       const { window } = page;
       const keys: string[] = [];
+      let heard = 0;
       window.contents.onKey(({ type, key, control, withheld }) => {
+        heard += 1;
         if (type === 'keyDown' && key.length === 1) keys.push(`${control ? 'ctrl+' : ''}${key}${withheld ? ' withheld' : ''}`);
       });
       window.contents.withholdKeys([{ key: 'W', control: true }]);
-      await expect.poll(() => window.isFocused()).toBe(true);
+      // A window has the focus some moments before its page takes keys.
+      await expect.poll(() => { desktop.xdotool('key', 'Shift_L'); return heard; }).toBeGreaterThan(0);
       for (const key of ['a', 'ctrl+t', 'ctrl+w', 'ctrl+n', 'ctrl+p', 'ctrl+r', 'b']) desktop.xdotool('key', key);
       await expect.poll(() => keys).toEqual(['a', 'ctrl+t', 'ctrl+w withheld', 'ctrl+n', 'ctrl+p', 'ctrl+r', 'b']);
       expect(await page.do('keys')).toEqual(['a', 't', 'n', 'p', 'r', 'b']);
