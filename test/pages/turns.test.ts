@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
-import { message, open } from './steps.ts';
+import { message, open, soon } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => { host = await PageHost.start(); });
@@ -42,4 +42,22 @@ test('a message waits for the end of the running turn, but not behind a turn tha
   await expect.poll(() => page.getByText('Sent when this turn has ended').count()).toBe(0);
   expect(await message(page).inputValue()).toBe('And the release notes');
   expect(await sent(page)).toHaveLength(1);
+});
+
+test('a diagram in an answer is drawn once it is complete, in the colours of the theme, and one that cannot be read stays text', async () => {
+  const page = await host.open({ scenario: 'busy', theme: 'light' });
+  await open(page, 'Stop sending accepted');
+  const write = (text: string) => page.evaluate(written => {
+    standIn.emit('agent:event', { type: 'message.part.updated', sessionId: 'session-retries', part: { type: 'text', id: 'drawn', messageID: 'drawn', text: written } });
+  }, text);
+  const source = 'flowchart LR\n  A["Sender (v2)"] --> B["Customer"]';
+  await write(`\`\`\`mermaid\n${source}`);
+  await page.locator('.code pre', { hasText: 'Sender (v2)' }).waitFor();
+  await write(`\`\`\`mermaid\n${source}\n\`\`\`\n\n\`\`\`mermaid\nflowchart LR\n  A[Broken (v2)] -->\n\`\`\``);
+  const picture = page.getByRole('img', { name: 'flowchart LR' });
+  await soon(() => picture.evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth > 0)).toBe(true);
+  const light = await picture.getAttribute('src');
+  await page.evaluate(() => { document.documentElement.classList.add('dark'); });
+  await soon(() => picture.getAttribute('src')).not.toBe(light);
+  expect(await page.locator('.code pre', { hasText: 'Broken (v2)' }).count()).toBe(1);
 });

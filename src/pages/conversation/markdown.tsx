@@ -2,6 +2,7 @@ import { marked, type MarkedToken, type Token, type Tokens } from 'marked';
 import { memo, useMemo, type ReactNode } from 'react';
 import { CodeWords } from './code-words.tsx';
 import { Code } from '../code/code.tsx';
+import { Diagram } from './diagram.tsx';
 
 /** Text as the agent wrote it. HTML in it is shown as text, never run. */
 export const Markdown = memo(function Markdown({ text, streaming = false }: { text: string; streaming?: boolean }) {
@@ -26,10 +27,13 @@ const known = (tokens: readonly Token[] | undefined): MarkedToken[] => tokens?.f
 
 const blocks = (tokens: readonly Token[]): ReactNode => known(tokens).map((token, index) => <Block key={index} token={token} last={false} />);
 
+/** The end of a block that is still being written is missing. */
+const CLOSED_FENCE = /^ *(`{3,}|~{3,})(?![`~])[^\n]*\n(?:[^]*\n)? *\1[`~]*\s*$/;
+
 function block(token: MarkedToken): ReactNode {
   switch (token.type) {
     case 'heading': return token.depth <= 2 ? <h2>{inline(token.tokens)}</h2> : <h3>{inline(token.tokens)}</h3>;
-    case 'code': return <Code text={token.text} language={token.lang ?? ''} />;
+    case 'code': return token.lang === 'mermaid' && CLOSED_FENCE.test(token.raw) ? <Diagram text={token.text} /> : <Code text={token.text} language={token.lang ?? ''} />;
     case 'blockquote': return <blockquote>{blocks(token.tokens)}</blockquote>;
     case 'list': return <List list={token} />;
     case 'table': return <Table table={token} />;
