@@ -81,6 +81,9 @@ export interface SessionRecord {
   /** Running tools that can write anywhere. */
   openUnboundedTools?: Set<string>;
   unboundedWindowToolIds?: Set<string>;
+  /** The tools of the window that have ended. */
+  unboundedWindowSources?: ToolSource[];
+  unboundedWindowOpenedAt?: number;
   unboundedToolObserved?: boolean;
   /** Resolves to nothing when the scan failed. */
   unboundedWindowStart?: Promise<ProjectFingerprint | undefined>;

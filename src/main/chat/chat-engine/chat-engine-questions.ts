@@ -160,7 +160,7 @@ export class ChatEngineQuestions extends EngineUnit {
     const { sessionRegistry, units } = this.host;
     const record = sessionRegistry.get(sessionId);
     if (!record?.activeTurnId) return;
-    units['utilities-tools']?.reassertTurnToolEvidence(record, await turnTranscriptMessages(this.host, record));
+    units['utilities-tools'].reassertTurnToolEvidence(record, await turnTranscriptMessages(this.host, record));
     await units.transcripts.finishCheckpoint(sessionId, record, 'completed');
   }
 

@@ -41,9 +41,9 @@ export async function turnAttribution(
   const messages = await turnTranscriptMessages(host, record);
   if (isStale()) return undefined;
   const tools = host.units['utilities-tools'];
-  tools?.reassertTurnToolEvidence(record, messages);
+  tools.reassertTurnToolEvidence(record, messages);
   const evidence = await readDurableEvidence(host, checkpoints, record);
-  if (record.unboundedWindowStart) tools?.closeUnboundedToolWindow(record);
+  if (record.unboundedWindowStart) tools.closeUnboundedToolWindow(record);
   if (record.pendingWindowScans) await Promise.allSettled(record.pendingWindowScans);
   const options = await attributionOf(host, checkpoints, record, evidence);
   return isStale() ? undefined : options;
@@ -64,7 +64,7 @@ async function readDurableEvidence(
   try {
     const evidence = await checkpoints.transcriptWriteEvidence(projectId, threadId, projectPath);
     if (evidence.size > 0) {
-      host.units['utilities-tools']?.absorbTranscriptEvidence(record, evidence);
+      host.units['utilities-tools'].absorbTranscriptEvidence(record, evidence);
       host.log.dev('Durable transcript evidence collected', { projectId, threadId, paths: evidence.size });
     }
     return evidence;

@@ -75,10 +75,10 @@ function followTool(source: EventSource, part: ToolPart): void {
   if (!over && thread) host.state.displayDeviceAttention?.noteToolCall(thread.threadId, part.state.input, thread.projectId);
   const endsNow = noteTimes(host.state.toolTimes, sessionId, part.id, part.state.time, over);
 
-  if (isRoot(source) && source.record.activeTurnId && tools) {
-    if (endsNow) tools.recordToolChangeSources(source.record, part);
+  if (isRoot(source) && source.record.activeTurnId) {
+    const written = endsNow ? tools.recordToolChangeSources(source.record, part) : [];
     tools.trackUnboundedToolWindow(source.record, part);
-    if (endsNow) inBackground(host, 'Scan for changed files failed', () => tools.scanLivePathsAfterTool(source.record));
+    if (written.length > 0) inBackground(host, 'Scan for changed files failed', () => tools.scanLivePathsAfterTool(source.record));
   }
   if (endsNow) deliverHeldSteer(host, sessionId);
 }
@@ -87,8 +87,7 @@ function followTool(source: EventSource, part: ToolPart): void {
 function deliverHeldSteer(host: ChatEngine, sessionId: string): void {
   const steers = host.units['turns-steer'];
   const root = steers.rootSessionIdForSteer(sessionId);
-  if (!host.state.heldSteers.has(root) || host.units['utilities-tools']?.hasInFlightTool(root)) return;
-  if (hasOpenTool(host, root)) return;
+  if (!host.state.heldSteers.has(root) || hasOpenTool(host, root)) return;
   inBackground(host, 'Steer delivery failed', () => steers.flushHeldSteers(root, 'mid-turn'));
 }
 

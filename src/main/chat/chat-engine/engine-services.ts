@@ -93,7 +93,7 @@ export interface TurnCheckpoints {
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
   activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;
   activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>>;
-  fingerprint(projectId: string, projectPath: string): Promise<ProjectFingerprint>;
+  fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint>;
   diffFingerprints(projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[];
   changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]>;
 }

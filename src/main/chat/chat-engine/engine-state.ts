@@ -21,6 +21,7 @@ import type { ProviderCatalogSnapshot } from './provider-catalog-snapshot.ts';
 import { TokenUsageAttributionRecorder } from './token-attribution.ts';
 import type { TemporaryChatDisplay } from './temporary-chat-display.ts';
 import type { UserTerminalWindow } from './terminal-edits.ts';
+import type { EndedToolWindow } from './unbounded-tool-window.ts';
 import type { TurnStreamEntry } from './turn-stream-cache.ts';
 import type { ImageDescriptorSession } from './vision-calls.ts';
 
@@ -177,6 +178,7 @@ export interface EngineState extends EngineServices {
   temporaryChatDisplayMessages: Map<string, TemporaryChatDisplay>;
   /** By project and working directory. */
   userTerminalWindows: Map<string, UserTerminalWindow>;
+  endedToolWindows: readonly EndedToolWindow[];
 }
 
 export function createEngineState(services: EngineServices): EngineState {
@@ -245,5 +247,6 @@ export function createEngineState(services: EngineServices): EngineState {
     temporaryChats: new Map(),
     temporaryChatDisplayMessages: new Map(),
     userTerminalWindows: new Map(),
+    endedToolWindows: [],
   };
 }

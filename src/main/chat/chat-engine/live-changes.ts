@@ -6,10 +6,8 @@ import { mapInBatches } from '../../../lib/work-queue.ts';
 import type { CheckpointChangeSummary, CheckpointFile, ToolSource, TurnCheckpointSummary } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { errorCode } from '../../storage/config-files.ts';
-import { transcriptWriteEvidence } from '../../storage/checkpoint/transcript-evidence.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import type { TurnCheckpoints } from './engine-services.ts';
-import { turnTranscriptMessages } from './turn-rereads.ts';
 
 const MAX_LIVE_PATHS = 200;
 const BATCH = 8;
@@ -20,7 +18,7 @@ export async function activeTurnChangeSummary(host: ChatEngine, projectId: strin
   const { checkpointManager: checkpoints, sessionRegistry } = host;
   const record = [...sessionRegistry.values()].find((each) => each.projectId === projectId && each.threadId === threadId && each.activeTurnId !== undefined);
   if (!record || !checkpoints) return null;
-  const sources = await changeSourcesOf(host, record);
+  const sources = record.changeSources ?? new Map<string, ToolSource[]>();
   const paths = [...new Set([...record.changedPaths ?? [], ...sources.keys()])].sort().slice(0, MAX_LIVE_PATHS);
   if (paths.length === 0) return null;
   const checkpoint = await checkpoints.getActive(projectId, threadId, paths);
@@ -39,16 +37,6 @@ export async function activeTurnChangeSummary(host: ChatEngine, projectId: strin
   return { id, projectId, threadId, label, status: 'active', changes: changes.sort((a, b) => a.path.localeCompare(b.path)), createdAt };
 }
 
-/** Where nobody follows the tools while they run, the turn's messages tell what they wrote. */
-async function changeSourcesOf(host: ChatEngine, record: SessionRecord): Promise<ReadonlyMap<string, readonly ToolSource[]>> {
-  const known = record.changeSources ?? new Map<string, readonly ToolSource[]>();
-  if (host.units['utilities-tools']) return known;
-  const messages = await turnTranscriptMessages(host, record);
-  const prompt = messages.findLastIndex(({ id }) => id === record.activeTurnUserMessageId);
-  const written = transcriptWriteEvidence(record.projectPath, messages.slice(prompt + 1).map(({ parts }) => ({ parts: JSON.stringify(parts) })));
-  return new Map([...written, ...known]);
-}
-
 async function foreignPaths(
   host: ChatEngine, checkpoints: TurnCheckpoints, record: SessionRecord, checkpoint: Parameters<TurnCheckpoints['foreignClaimedPathsForLive']>[0],
   sources: ReadonlyMap<string, readonly ToolSource[]>,
@@ -63,7 +51,8 @@ async function foreignPaths(
   return (path) => !record.preciseChangedPaths?.has(path) && (claimed.has(path) || (window.has(path) && !sources.get(path)?.length));
 }
 
-async function liveChange(root: string, path: string, before: CheckpointFile | undefined): Promise<CheckpointChangeSummary | undefined> {
+/** Nothing when the file is as it was before, or can't be read. */
+export async function liveChange(root: string, path: string, before: CheckpointFile | undefined): Promise<CheckpointChangeSummary | undefined> {
   const content = await readFileNow(join(root, path));
   if (content === 'unreadable') return undefined;
   if (content === 'absent') return before && { path, kind: 'deleted', binary: false, beforeSize: before.size };

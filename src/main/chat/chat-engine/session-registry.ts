@@ -8,6 +8,7 @@ export type SessionRegistration = Pick<
 const CHANGE_FIELDS = [
   'estimatedContextUsed', 'changedPaths', 'preciseChangedPaths', 'changeSources', 'rejectedChangeSources', 'userTouchedPaths',
   'openUnboundedTools', 'unboundedWindowToolIds', 'unboundedToolObserved', 'unboundedWindowStart', 'pendingWindowScans',
+  'unboundedWindowOpenedAt', 'unboundedWindowSources',
 ] as const satisfies readonly (keyof SessionRecord)[];
 
 /**

@@ -5,6 +5,7 @@ import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { turnAttribution } from './checkpoint-finish.ts';
+import { diagramCorrection } from './diagram-correction.ts';
 import { surfaceThreadFailure } from './provider-waits.ts';
 import { clearTurnFields } from './session-registry.ts';
 import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from './task-reconcile.ts';
@@ -19,6 +20,8 @@ interface FollowUp {
   owed?: string;
   /** What the agent's task list still shows as open. */
   tasks?: string[];
+  /** Asks for diagrams that can be drawn. */
+  correction?: string;
 }
 
 interface EndedTurn {
@@ -106,7 +109,7 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   const followUp = stopped ? undefined : chooseFollowUp(turn, messages);
   await closeCheckpoint(turn);
   recordUsage(turn, thread, messages);
-  return { followUp };
+  return { followUp: followUp ?? await correctDiagrams(turn, messages) };
 }
 
 /** A question that the user left open to write something new belongs to an earlier turn. */
@@ -170,6 +173,16 @@ function chooseFollowUp({ host, record, userMessageId, answeredBy }: EndingTurn,
   return tasks.length > 0 ? { tasks } : undefined;
 }
 
+async function correctDiagrams({ host, record, userMessageId, stopped }: EndingTurn, messages: readonly AgentMessage[]): Promise<FollowUp | undefined> {
+  const { sessionId } = record;
+  const { heldSteers, planningSessions, userAbortedSessions } = host.state;
+  const isOver = () => stopped || heldSteers.has(sessionId) || userAbortedSessions.has(sessionId);
+  if (isOver() || planningSessions.has(sessionId)) return undefined;
+  const correction = await diagramCorrection(host, record, userMessageId, messages);
+  // The user may have stopped the agent or written to it meanwhile.
+  return correction === undefined || isOver() ? undefined : { correction };
+}
+
 async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<void> {
   const { sessionId, projectId, threadId, activeTurnId } = record;
   if (!stopped) return host.units.transcripts.finishCheckpoint(sessionId, record, 'completed');
@@ -200,18 +213,19 @@ function recordUsage({ host, record, userMessageId }: EndingTurn, thread: Thread
 }
 
 /** The thread goes on as if the turn had never stopped. False when it could not. */
-async function continueTurn(turn: EndingTurn, { owed, tasks }: FollowUp): Promise<boolean> {
+async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: FollowUp): Promise<boolean> {
   const { host, record } = turn;
   const { sessionId, projectId, threadId } = record;
   const { units, state } = host;
   const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
   if (!thread?.settings) return false;
   const attempted = tasks ? state.todoReconcileAttempts : state.incompleteTurnRecoveryAttempts;
-  if (!owed) attempted.set(sessionId, (attempted.get(sessionId) ?? 0) + 1);
+  if (!owed && !correction) attempted.set(sessionId, (attempted.get(sessionId) ?? 0) + 1);
   if (tasks) state.taskReconcileTurns.add(sessionId);
   try {
-    const request = tasks
-      ? { text: taskReconcilePrompt(tasks), attachments: [] }
+    const prompt = tasks ? taskReconcilePrompt(tasks) : correction;
+    const request = prompt
+      ? { text: prompt, attachments: [] }
       : await units.turns.continuationTurnRequest(projectId, threadId, 'Continue');
     await host.sendPrompt(
       projectId, threadId, thread.settings, request.text, request.attachments, undefined, undefined, undefined, request.references, undefined, 'internal',

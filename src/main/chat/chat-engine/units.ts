@@ -1,8 +1,7 @@
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
-import type { ToolSource } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
@@ -42,6 +41,7 @@ import { ChatEngineTurnsSessions } from './chat-engine-turns-sessions.ts';
 import { ChatEngineTurnsSteer } from './chat-engine-turns-steer.ts';
 import { ChatEngineTurnsStream } from './chat-engine-turns-stream.ts';
 import { ChatEngineTurns } from './chat-engine-turns.ts';
+import { ChatEngineUtilitiesTools } from './chat-engine-utilities-tools.ts';
 import type { TransferWorkers } from './thread-release.ts';
 
 /** Where the transcript of a child session is read. */
@@ -99,15 +99,6 @@ export interface OptionalUnits {
     /** Whether the assistant's task goes on with its next model. */
     tryAssistantModelFallback(record: SessionRecord, sessionId: string, issue: ProviderIssue): Promise<boolean>;
   };
-  'utilities-tools'?: {
-    trackUnboundedToolWindow(record: SessionRecord, part: ToolPart): void;
-    recordToolChangeSources(record: SessionRecord, part: ToolPart): void;
-    scanLivePathsAfterTool(record: SessionRecord): Promise<void>;
-    closeUnboundedToolWindow(record: SessionRecord): void;
-    reassertTurnToolEvidence(record: SessionRecord, messages: readonly AgentMessage[]): void;
-    absorbTranscriptEvidence(record: SessionRecord, evidence: ReadonlyMap<string, readonly ToolSource[]>): void;
-    hasInFlightTool(sessionId: string): boolean;
-  };
   utilities?: {
     /** Of the turn that runs now, so that a later one's is never released in its place. */
     turnGatewayId(sessionId: string): string | undefined;
@@ -156,6 +147,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     lifecycle: new ChatEngineLifecycle(host),
     'threads-create': new ChatEngineThreadsCreate(host),
     'turns-session-idle': new ChatEngineTurnsSessionIdle(host),
+    'utilities-tools': new ChatEngineUtilitiesTools(host),
   };
 }
 
