@@ -1,8 +1,8 @@
-import { APP_NAME } from '../../../lib/brand.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { validateMermaidOutput } from './diagram-validation.ts';
+import { mermaidValidationNotice } from './pure/document-repair.ts';
 import { visibleAnswer } from './turn-boundaries.ts';
 
 const OPENING = 'Mermaid diagrams in your answer cannot be drawn.';
@@ -25,15 +25,4 @@ export async function diagramCorrection(
   }
   await host.threadManager.upsertMessages(projectId, threadId, [mermaidValidationNotice(answer, detail)], sessionId);
   return undefined;
-}
-
-/** Stands right after the message it is about. */
-export function mermaidValidationNotice({ id: rejectedId, createdAt, completedAt }: AgentMessage, detail: string): AgentMessage {
-  const id = `${rejectedId}-mermaid-validation`;
-  const at = (completedAt ?? createdAt) + 1;
-  const text = `${APP_NAME} rejected the response after the model returned invalid Mermaid twice. No invalid diagram was accepted. ${detail}`;
-  return {
-    id, role: 'assistant', origin: 'assistant', visibility: 'conversation', createdAt: at, completedAt: at,
-    parts: [{ type: 'text', id: `${id}-text`, messageID: id, text, phase: 'final_answer' }],
-  };
 }

@@ -1,3 +1,4 @@
+import { APP_NAME } from '../../../../lib/brand.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { SessionStatus } from '../../../../lib/types/session.ts';
 
@@ -78,4 +79,15 @@ export function composeMemoryUserInput(message: string, selections: readonly { t
     ...(comments.length > 0 ? [`User-authored selection comments:\n${comments.join('\n\n')}`] : []),
     `Referenced assistant response selections (context only):\n${selections.map(({ text }, index) => `<selection ${index + 1}>\n${text}\n</selection>`).join('\n\n')}`,
   ].join('\n\n');
+}
+
+/** Stands right after the message it is about. */
+export function mermaidValidationNotice({ id: rejectedId, createdAt, completedAt }: AgentMessage, detail: string): AgentMessage {
+  const id = `${rejectedId}-mermaid-validation`;
+  const at = (completedAt ?? createdAt) + 1;
+  const text = `${APP_NAME} rejected the response after the model returned invalid Mermaid twice. No invalid diagram was accepted. ${detail}`;
+  return {
+    id, role: 'assistant', origin: 'assistant', visibility: 'conversation', createdAt: at, completedAt: at,
+    parts: [{ type: 'text', id: `${id}-text`, messageID: id, text, phase: 'final_answer' }],
+  };
 }
