@@ -44,7 +44,8 @@ it('answers requests that lie in its folder, each once, and leaves those for oth
     expect(await Promise.all(['hosts', 'move', 'transfer'].map(answer))).toMatchObject([
       { ok: true, result: { pids: [7], sessions: [{ sessionId: 's', hostPid: 7 }] } }, { ok: true, result: { moved: true } }, { ok: true, result: { status: 'moved' } },
     ]);
-    expect(done).toEqual([['p', 't', { modelId: 'm' }, 'Hello'], ['p', 'card'], ['p', 't', 'ask', [['a']]]]);
+    // Requests of one moment are answered in any order.
+    expect(new Set(done)).toEqual(new Set([['p', 't', { modelId: 'm' }, 'Hello'], ['p', 'card'], ['p', 't', 'ask', [['a']]]]));
     ask('other.json', { action: 'cards', targetPid: process.pid + 1 });
     writeFileSync(join(folder, 'junk.json'), '{"id":');
     await vi.waitUntil(() => !existsSync(join(folder, 'junk.json')), { timeout: 5_000 });
