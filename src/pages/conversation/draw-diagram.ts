@@ -20,7 +20,7 @@ function look() {
   const [ink, edge, page, ground, selected] = [colour('--ink'), colour('--edge'), colour('--page'), colour('--ground'), colour('--selected')];
   const fontFamily = 'system-ui, sans-serif';
   return {
-    startOnLoad: false, securityLevel: 'strict', theme: 'base', fontFamily,
+    startOnLoad: false, securityLevel: 'strict', theme: 'base', fontFamily, output: { cssVariables: false },
     themeVariables: {
       darkMode: document.documentElement.classList.contains('dark'), fontFamily, fontSize: '13px',
       background: page, textColor: ink, titleColor: ink, lineColor: edge, edgeLabelBackground: page,
