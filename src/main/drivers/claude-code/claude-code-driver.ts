@@ -1,7 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, rm } from 'node:fs/promises';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { formatHistoryRecap } from '../../../lib/history-recap.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
@@ -29,6 +27,7 @@ import { CLAUDE_HARNESS_ID, textField } from './claude-messages.ts';
 import { anthropicCatalog, claudeEffort, type CustomProvider, customProviderCatalog, discoverClaudeModels, fallbackCatalog } from './claude-models.ts';
 import { ClaudeTurn, mapClaudeCodeRecord, unreportedUsage } from './claude-stream.ts';
 import { systemPromptArguments } from './claude-system-prompt.ts';
+import { ClaudeTranscripts } from './claude-transcripts.ts';
 import { CLAUDE_USAGE_TIMEOUT_MS, ClaudeUsageProbes, planAnswer } from './claude-usage-probe.ts';
 import { mapAccountUsage } from './claude-usage.ts';
 
@@ -84,6 +83,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   readonly #usageProbes: ClaudeUsageProbes;
   readonly #spawnGate = new OneShotSpawnGate(PROBE_SLOTS);
   readonly #live = new Map<string, LiveTurn>();
+  readonly #transcripts: ClaudeTranscripts;
   #replacesSystemPrompt: Promise<boolean> | undefined;
 
   constructor(
@@ -97,6 +97,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     this.#providers = baseUrlProviders;
     this.#secrets = secretVault;
     this.#accountEnvironment = environment;
+    this.#transcripts = new ClaudeTranscripts(environment);
     this.#gate = new ClaudeSignInGate({ root: storage.root, environment: () => buildClaudeEnvironment(environment), log: this.log });
     const write = (sessionId: string, line: string) => this.writeActiveInput(sessionId, line);
     this.#interactions = new ClaudeInteractions({ isActive: (sessionId) => this.activeSessionIds().includes(sessionId), write }, this.name);
@@ -142,7 +143,13 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const modelId = firstParty ? modelForWindow(settings.modelId, settings.contextWindow) : settings.modelId;
     const env = await this.customProviderEnv(settings.providerId);
     if (firstParty && settings.contextWindow) env['CLAUDE_CODE_DISABLE_1M_CONTEXT'] = settings.contextWindow === 200_000 ? '1' : '0';
-    const input = await claudeStreamInput(prependHistoryRecap(options.text, options.historyRecap), options.attachments, { uuid: randomUUID() });
+    let recap = options.historyRecap;
+    if (session.nativeSessionId && !await this.#transcripts.has(session.nativeSessionId)) {
+      session.nativeSessionId = undefined;
+      // The last message is the one that is being sent.
+      recap ||= formatHistoryRecap(session.messages.slice(0, -1));
+    }
+    const input = await claudeStreamInput(prependHistoryRecap(options.text, recap), options.attachments, { uuid: randomUUID() });
     const systemPrompt = await systemPromptArguments(options.systemPrompt);
     const args = [
       '-p', '--output-format', 'stream-json', '--input-format', 'stream-json', '--permission-prompt-tool', 'stdio', '--verbose',
@@ -359,17 +366,12 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   // Sessions
 
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
-    return await this.nativeSessionId(projectPath, sessionId) !== undefined;
+    const id = await this.nativeSessionId(projectPath, sessionId);
+    return id !== undefined && this.#transcripts.has(id);
   }
 
-  /** The program keeps a conversation under its id, in a folder named after where it ran. */
   protected override async deleteNativeTranscript(_projectPath: string, { nativeSessionId }: CliSessionRecord): Promise<void> {
-    if (!nativeSessionId || !/^[\w-]+$/.test(nativeSessionId)) return;
-    const home = this.#accountEnvironment['CLAUDE_CONFIG_DIR'] ?? process.env['CLAUDE_CONFIG_DIR'] ?? join(this.#accountEnvironment['HOME'] ?? homedir(), '.claude');
-    const projects = join(home, 'projects');
-    const folders = await readdir(projects).catch(() => []);
-    await Promise.all(folders.flatMap((folder) => [`${nativeSessionId}.jsonl`, nativeSessionId].map((name) =>
-      rm(join(projects, folder, name), { recursive: true, force: true }).catch(() => undefined))));
+    if (nativeSessionId) await this.#transcripts.remove(nativeSessionId);
   }
 
   override async restartRuntime(): Promise<void> {

@@ -1,0 +1,49 @@
+import { open, readdir, rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+const SAFE_ID = /^[\w-]+$/;
+/** Its first message stands near the beginning. */
+const HEAD_BYTES = 256 * 1024;
+
+/** The program's own conversations: each under its id, in a folder named after the place it ran in. */
+export class ClaudeTranscripts {
+  readonly #environment: Readonly<Record<string, string>>;
+
+  constructor(environment: Readonly<Record<string, string>>) {
+    this.#environment = environment;
+  }
+
+  /** False for one without a message yet, because its program was killed, or that the program has cleaned up. */
+  async has(id: string): Promise<boolean> {
+    // Behind a Linux distribution on Windows the files can't be seen.
+    if (process.platform === 'win32' || !SAFE_ID.test(id)) return true;
+    const folders = await this.#folders();
+    const found = await Promise.all(folders.map((folder) => holdsMessage(join(folder, `${id}.jsonl`))));
+    return found.includes(true);
+  }
+
+  async remove(id: string): Promise<void> {
+    if (!SAFE_ID.test(id)) return;
+    const folders = await this.#folders();
+    await Promise.all(folders.flatMap((folder) => [`${id}.jsonl`, id].map((name) =>
+      rm(join(folder, name), { recursive: true, force: true }).catch(() => undefined))));
+  }
+
+  async #folders(): Promise<string[]> {
+    const home = this.#environment['CLAUDE_CONFIG_DIR'] ?? process.env['CLAUDE_CONFIG_DIR'] ?? join(this.#environment['HOME'] ?? homedir(), '.claude');
+    const projects = join(home, 'projects');
+    return (await readdir(projects).catch(() => [])).map((folder) => join(projects, folder));
+  }
+}
+
+async function holdsMessage(path: string): Promise<boolean> {
+  const file = await open(path).catch(() => undefined);
+  if (!file) return false;
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
+    return buffer.subarray(0, bytesRead).includes('"type":"user"');
+  } finally {
+    await file.close();
+  }
+}
