@@ -179,7 +179,7 @@ test('computer use is found on the device when the account has none', async () =
 });
 
 test('a command can write to the repository, and shows as the user would type it', async () => {
-  mkdirSync(join(home.project, '.git'));
+  mkdirSync(join(home.project, '.git'), { recursive: true });
   model.script({ run: 'echo "it\'s" > .git/note' }, { text: 'Done' });
   await codex.send(session, 'Note it');
   const { permission } = await codex.next('permission.asked');
