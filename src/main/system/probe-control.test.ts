@@ -48,8 +48,7 @@ it('answers requests that lie in its folder, each once, and leaves those for oth
     expect(new Set(done)).toEqual(new Set([['p', 't', { modelId: 'm' }, 'Hello'], ['p', 'card'], ['p', 't', 'ask', [['a']]]]));
     ask('other.json', { action: 'cards', targetPid: process.pid + 1 });
     writeFileSync(join(folder, 'junk.json'), '{"id":');
-    await vi.waitUntil(() => !existsSync(join(folder, 'junk.json')), { timeout: 5_000 });
-    expect(readdirSync(folder).filter((name) => !name.startsWith('response-'))).toEqual(['other.json']);
+    await expect.poll(() => readdirSync(folder).filter((name) => !name.startsWith('response-')), { timeout: 5_000 }).toEqual(['other.json']);
   } finally {
     control?.stop();
     rmSync(configRoot, { recursive: true });
