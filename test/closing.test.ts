@@ -2,9 +2,12 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { openWindow, RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
+
+declare const api: PageApi;
 
 const PATIENT = { timeout: 20_000 };
 let model: ModelServer;
@@ -74,11 +77,14 @@ test('a system that ends the app, and does so twice, cuts off nothing that it sa
   const children = home.processes().filter((pid) => pid !== app.process.pid);
   expect(children.filter((pid) => readFileSync(`/proc/${pid}/environ`, 'utf8').includes('i-1-00000000'))).toEqual([]);
   await app.page.getByRole('textbox', { name: 'Message' }).fill('And the taxes');
+  await expect.poll(() => app.page.evaluate(async () => (await api.invoke('thread:listDrafting')).length)).toBe(1);
   // At the end of a session everything is told to end at once, the browser included.
   for (const pid of [...home.processes(), app.process.pid!]) process.kill(pid, 'SIGTERM');
   await expectCleanEnd(home, app);
 
   await using next = await RunningApp.start(home);
+  // The browser had no time to note which thread was open.
+  await next.page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: /Round the totals/ }).click();
   await expect.poll(() => next.page.getByRole('textbox', { name: 'Message' }).inputValue(), PATIENT).toBe('And the taxes');
   await next.page.getByText('Reroruv was closed before the agent had finished.').first().waitFor();
   expect(await next.stop()).toBe(0);
