@@ -123,7 +123,8 @@ it('carries the content of a file from before the version gate over', async () =
     DELETE FROM db_meta;
     INSERT INTO projects (id, name, created_at, updated_at) VALUES ('p', 'Project', 1, 1);
     INSERT INTO routines (id, name, how_to, how_to_updated_at, personality, created_at, updated_at) VALUES
-      ('a', 'Ada', 'Do the work.', 5, 'Calm.', 1, 1), ('b', 'Bo', '## Personality' || char(10) || 'Brisk.' || char(10, 10) || 'Sort the mail.', 6, NULL, 1, 1);
+      ('a', 'Ada', 'Do the work.', 5, 'Calm.', 1, 1), ('b', 'Bo', '## Personality' || char(10) || 'Brisk.' || char(10, 10) || 'Sort the mail.', 6, NULL, 1, 1),
+      ('c', 'Cy', '', 7, 'Kind.' || char(10, 10) || 'Patient.', 1, 1);
     INSERT INTO threads (id, project_id, routine_id, settings, pinned, assistant_getting_started, created_at, updated_at, last_activity) VALUES
       ('t', 'p', 'a', '{"engineeringMode":true,"permissionLevel":"ask"}', 1, 0, 1, 7, 1), ('host', 'p', 'a', 'engineeringMode', 0, 1, 1, 8, 1);
     INSERT INTO agent_messages (id, thread_id, role, search_text, created_at, completed_at) VALUES ('m', 't', 'assistant', 'findable words', 100, 350);
@@ -135,6 +136,7 @@ it('carries the content of a file from before the version gate over', async () =
   expect(database.all('SELECT id, knowledge, schedule_updated_at FROM assistants')).toEqual([
     { id: 'a', knowledge: '## Personality\nCalm.\n\n## Instructions\nDo the work.', schedule_updated_at: 5 },
     { id: 'b', knowledge: '## Personality\nBrisk.\n\n## Instructions\nSort the mail.', schedule_updated_at: 6 },
+    { id: 'c', knowledge: '## Personality\nKind.\n\nPatient.', schedule_updated_at: 7 },
   ]);
   expect(database.all('SELECT id, assistant_id, settings, pinned, pinned_at FROM threads ORDER BY id DESC')).toEqual([
     { id: 't', assistant_id: 'a', settings: '{"permissionLevel":"ask"}', pinned: 1, pinned_at: 7 },

@@ -28,8 +28,9 @@ export const v002: Migration = {
     fillPinTimes(connection);
     removeLegacyEngineeringFlag(connection);
     allowAssignmentsWithoutSpec(connection);
-    foldPersonalityIntoKnowledge(connection);
+    // In this order: what the fold writes may look like what the repair mends.
     repairCollapsedPersonality(connection);
+    foldPersonalityIntoKnowledge(connection);
     orderStickyNotes(connection, added);
     removeIconNames(connection);
     if (added.has('assistants.schedule_updated_at')) connection.exec('UPDATE assistants SET schedule_updated_at = knowledge_updated_at');
