@@ -1,7 +1,6 @@
-import { lstat, mkdir, rm } from 'node:fs/promises';
+import { lstat, mkdir, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { StorageAreaId, StorageClearance, StorageUsage } from '../../lib/types/storage-area.ts';
-import { canonicalPath } from '../util/contained-path.ts';
 import { storageAreas } from './storage-areas.ts';
 import { measurePaths, walk } from './storage-measure.ts';
 
@@ -57,11 +56,10 @@ async function clearArea(root: string, target: string): Promise<StorageClearance
 
 /** Those that exist and really lie in the data root: behind a link there may be anything. */
 async function clearablePaths(root: string, relativePaths: readonly string[]): Promise<string[]> {
-  const realRoot = await canonicalPath(root);
+  const realRoot = await realpath(root);
   const paths = await Promise.all(relativePaths.map(async (relative) => {
-    const exists = await lstat(join(root, relative)).then(() => true, () => false);
-    const isOwn = exists && await canonicalPath(join(root, relative)) === join(realRoot, relative);
-    return isOwn && join(realRoot, relative) !== realRoot ? [join(root, relative)] : [];
+    const path = join(realRoot, relative);
+    return path !== realRoot && await realpath(path).catch(() => undefined) === path ? [path] : [];
   }));
   return paths.flat();
 }
