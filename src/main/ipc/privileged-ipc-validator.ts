@@ -1,9 +1,10 @@
 import { realpath } from 'node:fs/promises';
-import { isAbsolute, normalize, relative, sep } from 'node:path';
+import { isAbsolute, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { SUPPORT_EMAIL } from '../../lib/brand.ts';
 import type { IpcEvent, SenderFrame } from '../../shell/index.ts';
 import { Logger } from '../system/logger.ts';
+import { isInside } from '../util/contained-path.ts';
 
 export const MAX_EXTERNAL_URL_LENGTH = 8_192;
 export const MAX_SCOPED_PATH_LENGTH = 16_384;
@@ -107,7 +108,7 @@ export class PrivilegedIpcValidator {
     if (await this.#scopes?.isApprovedFile?.(path)) return path;
     for (const root of await this.#roots()) {
       const canonicalRoot = await canonicalOf(root);
-      if (canonicalRoot !== null && contains(canonicalRoot, path)) return path;
+      if (canonicalRoot !== null && isInside(canonicalRoot, path)) return path;
     }
     throw new ScopedPathError('out_of_scope');
   }
@@ -159,9 +160,4 @@ async function canonicalOf(path: string): Promise<string | null> {
 async function grant(granted: Set<string>, path: string): Promise<void> {
   const canonical = await canonicalOf(path);
   if (canonical !== null) granted.add(canonical);
-}
-
-function contains(root: string, path: string): boolean {
-  const way = relative(root, path);
-  return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
 }

@@ -28,9 +28,8 @@ export class HistoryRepo {
 
   /** The oldest `limit` entries; all of them without a limit above 0. */
   load(threadId: string, limit = 0): HistoryEntry[] {
-    return mapHistoryRows(limit > 0
-      ? this.#database.all(`${LOAD_SQL} LIMIT ?`, threadId, limit)
-      : this.#database.all(LOAD_SQL, threadId));
+    const { sql, params, maxRows } = buildHistoryLoadSql(threadId, limit);
+    return mapHistoryRows(limit > 0 ? this.#database.all(`${sql} LIMIT ?`, ...params, maxRows) : this.#database.all(sql, ...params));
   }
 
   /** The newest entries, oldest first. */

@@ -1,6 +1,7 @@
 import type { Row, SqlValue } from '../../../lib/types/database.ts';
 import type { ChangeTrackingMode, Project, ProjectSource } from '../../../lib/types/project.ts';
 import type { Database } from '../database.ts';
+import { unarchivedEntitySql } from './history-repo.ts';
 
 export type ProjectDatabase = Pick<Database, 'run' | 'get' | 'all' | 'queryViaWorker'>;
 
@@ -30,7 +31,7 @@ interface ProjectRow extends Row {
 const COLUMNS = ['id', 'name', 'path', 'source', 'host', 'vantle_id', 'provider_id', 'workflow_id', 'thread_limit', 'hidden',
   'pinned', 'sort_order', 'icon', 'color', 'icon_type', 'custom_svg', 'change_tracking_mode', 'has_deployments', 'created_at', 'updated_at'] as const;
 
-const NOT_ARCHIVED = "NOT EXISTS (SELECT 1 FROM archives WHERE archives.kind = 'project' AND archives.entity_id = projects.id)";
+const NOT_ARCHIVED = unarchivedEntitySql('project', 'projects');
 const SELECT_SQL = `SELECT ${COLUMNS.join(', ')} FROM projects`;
 const GET_SQL = `${SELECT_SQL} WHERE id = ?`;
 

@@ -1,10 +1,10 @@
 import { posix, win32 } from 'node:path';
-import { ENVIRONMENT_MODES, type SetupCommandSpec } from '../../../lib/types/scope.ts';
+import { ENVIRONMENT_MODES } from '../../../lib/types/scope.ts';
 import type { ScopeWorktreeAdoptInput, ScopeWorktreeCreateInput } from '../../../lib/types/scope-worktree.ts';
 import { assertEnum, MAX_GITHUB_NUMERIC_ID, validateBoolean, validateBoundedInteger, validateBoundedString } from '../../../lib/validation.ts';
 import { optional, recordOf } from './fields.ts';
 import { validateBranchName, validateRemoteName } from './git.ts';
-import { validateSetupCommandSpec } from './scope.ts';
+import { validateSetupCommands } from './scope.ts';
 
 export function validateScopeWorktreeCreateInput(value: unknown): ScopeWorktreeCreateInput {
   const input = recordOf(value, 'Scope worktree create input', [
@@ -34,11 +34,6 @@ export function validateSourcePath(value: unknown, platform: NodeJS.Platform = p
   const path = validateBoundedString(value, 'Worktree path', 1, 4_096);
   if (!posix.isAbsolute(path) && !(platform === 'win32' && win32.isAbsolute(path))) throw new TypeError('Worktree path must be absolute');
   return path;
-}
-
-function validateSetupCommands(value: unknown): SetupCommandSpec[] {
-  if (!Array.isArray(value)) throw new TypeError('Setup commands must be an array');
-  return value.map(validateSetupCommandSpec);
 }
 
 function validatePullRequestSource(value: unknown): { number: number; remote: string } {

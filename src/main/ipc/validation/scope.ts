@@ -56,7 +56,7 @@ const scopeName = (value: unknown): string => validateBoundedString(value, 'Scop
 const scopeColor = (value: unknown): string => validateHexColor(value, 'Scope');
 const scopeIcon = (value: unknown): string => validateBoundedString(value, 'Scope icon type', 1, 50);
 
-function validateSetupCommands(value: unknown): SetupCommandSpec[] {
+export function validateSetupCommands(value: unknown): SetupCommandSpec[] {
   if (!Array.isArray(value)) throw new TypeError('Setup commands must be an array');
   return value.map(validateSetupCommandSpec);
 }
