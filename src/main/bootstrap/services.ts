@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { External } from '../../shell/external.ts';
 import type { Ipc, Shell } from '../../shell/index.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import { threadScratchDirectory } from '../chat/thread-workspaces.ts';
 import { Database } from '../database/database.ts';
 import { DirectoryPreviewService } from '../design/directory-preview-service.ts';
 import { EditorService } from '../editor/editor-service.ts';
@@ -208,7 +209,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
     ...createHandlerFunctions({
       projectManager, threadManager, threadCreation,
       scopeRoots,
-      threadAttachmentDirectory: (_project, { projectId, threadId }) => join(root, 'projects', projectId, 'threads', threadId, 'attachments'),
+      threadAttachmentDirectory: (project, scope) => join(threadScratchDirectory(project, scope), 'attachments'),
     }),
   });
 

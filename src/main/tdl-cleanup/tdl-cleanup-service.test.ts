@@ -58,12 +58,15 @@ it('removes what nobody touched for the retention time, and nothing the user or 
   test.put('project/.tdl/tmp/new', 13);
   test.put('config/chats-cwd/t1/.tdl/tmp/c', 20);
   test.put('config/projects/p/threads/t/stream.jsonl', 99);
+  const precious = ['tmp/attachments/a', 'tmp/threads/t/attachments/a', 'secrets/.env'].map((path) => `project/.tdl/${path}`);
+  for (const path of precious) test.put(path, 99);
   // Excluded where the one scope shows the folder, and so kept from the sweep of all.
   await test.service.toggleExclusion({ projectId: 'p', scopeBucketId: 'side' }, '.tdl/work/keep');
   const { last } = await test.run();
   expect(last).toMatchObject({ phase: 'completed', origin: 'manual', targetsSwept: 2, entriesRemoved: 8, bytesRemoved: 8 });
   expect(['tmp/old', 'tmp/new', 'specs/plan.md', 'work/clone/.git/HEAD', 'work/keep/x', 'work/gone'].map((path) => test.has(`project/.tdl/${path}`)))
     .toEqual([false, true, true, true, true, false]);
+  expect(precious.filter(test.has)).toEqual(precious);
   expect([test.has('config/chats-cwd/t1/.tdl'), test.has('config/chats-cwd/t1/.tdl/tmp'), test.has('config/projects/p/threads/t/stream.jsonl')]).toEqual([true, false, true]);
   expect(test.progress.at(0)?.phase).toBe('preparing');
   expect(test.progress.at(-1)).toMatchObject({ phase: 'completed', removed: expect.arrayContaining([{ target: 'Garden', path: 'tmp/old', kind: 'directory', entries: 4, bytes: 4 }]) });

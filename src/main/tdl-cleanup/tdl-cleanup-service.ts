@@ -8,7 +8,7 @@ import { isRecord } from '../../lib/validation.ts';
 import { TdlCleanupRepo } from '../database/repositories/tdl-cleanup-repo.ts';
 import type { Log } from '../system/logger.ts';
 import { Logger } from '../system/logger.ts';
-import { DEFAULT_WORK_ROOTS, isCoveredBy, tdlCleanupCategoryPaths, tdlRelativePath, type WorkRoots } from './cleanup-paths.ts';
+import { ALWAYS_KEPT, DEFAULT_WORK_ROOTS, isCoveredBy, tdlCleanupCategoryPaths, tdlRelativePath, type WorkRoots } from './cleanup-paths.ts';
 import { type CleanupPlaces, type CleanupTarget, listTdlCleanupTargets, type Mount } from './cleanup-targets.ts';
 import { sweepScratchFolder } from './scratch-sweep.ts';
 
@@ -234,7 +234,7 @@ export class TdlCleanupService {
 
   async #sweepTarget(run: Run, { label, scratchRoot }: CleanupTarget, cutoff: number, kept: readonly string[]): Promise<void> {
     const removals = await sweepScratchFolder({
-      scratchRoot, cutoff, isProtected: (path) => kept.some((each) => isCoveredBy(each, path)),
+      scratchRoot, cutoff, isProtected: (path) => ALWAYS_KEPT.test(path) || kept.some((each) => isCoveredBy(each, path)),
       isStopped: () => run.isCancelled, onScan: () => this.#publish(run, false),
     });
     for (const removal of removals) {
