@@ -34,6 +34,8 @@ export interface ShellOptions {
   readonly paths: AppPaths;
   /** The browser program; otherwise the first known one on PATH. */
   readonly browser?: string;
+  /** Taken instead of one on PATH, as long as it can be run. */
+  readonly preferredBrowser?: string;
   readonly browserFlags?: readonly string[];
   /** Draw windows off screen; otherwise only where there is no display. */
   readonly headless?: boolean;

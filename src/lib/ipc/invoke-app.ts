@@ -15,6 +15,7 @@ export const invokeAppContract = {
   'app:confirmClose': channel<(forced?: boolean) => void>(),
   'app:parkWindow': channel<() => void>(),
   'app:declineClose': channel<() => void>(),
+  'app:openNewInstance': channel<() => void>(),
   'app:awaitFeatures': channel<() => void>(),
   'archive:list': channel<(tab: ArchiveTab, offset?: number) => ArchivedItem[]>(),
   'archive:set': channel<(kind: ArchiveKind, id: string, archived: boolean) => void>(),

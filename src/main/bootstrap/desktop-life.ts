@@ -67,6 +67,8 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
   });
   const mainWindow = new MainWindow({
     state, shell, quit, restarts, windowState,
+    // Settings that cannot be read are told of elsewhere; the window must come up all the same.
+    zoomFactor: () => storage.getConfig().then(({ zoomLevel }) => zoomLevel, () => 1),
     bridge: join(programRoot, 'out/preload/main.js'),
     windowInfo: {
       trafficLight: process.platform === 'darwin' ? { present: true, side: 'left', offset: 80 } : { present: false, side: null, offset: 0 },
@@ -109,6 +111,7 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
   ipc.handle('app:confirmClose', (_event, forced) => quit.closeConfirmed(forced === true));
   ipc.handle('app:declineClose', () => quit.closeDeclined());
   ipc.handle('app:parkWindow', () => background.park());
+  ipc.handle('app:openNewInstance', () => extraInstances.openNewInstance());
   ipc.handle('renderer:log', (_event, entry) => logFromPage(entry));
   ipc.on('app:setTerminalFocus', (_event, focused) => mainWindow.setTerminalFocused(focused === true));
   app.onSecondInstance(() => void mainWindow.reveal());

@@ -30,6 +30,8 @@ export interface MainWindowCollaborators {
   quit: Pick<QuitController, 'windowClosing'>;
   restarts: Pick<Restarts, 'consumeWorkspaceRestartRequest' | 'offerWorkspaceRestart' | 'withdrawOffer'>;
   windowState: WindowStateService;
+  /** How large the user wants everything drawn. */
+  zoomFactor(): Promise<number>;
   bridge: string;
   windowInfo: Pick<WindowInfo, 'trafficLight' | 'buildEnvironment'>;
   shippedBuild: boolean;
@@ -89,8 +91,8 @@ export class MainWindow {
   }
 
   async #create(): Promise<AppWindow> {
-    const { state, shell, quit, windowState, bridge, windowInfo } = this.#with;
-    const { bounds, maximized } = await windowState.restore();
+    const { state, shell, quit, windowState, zoomFactor, bridge, windowInfo } = this.#with;
+    const [{ bounds, maximized }, zoom] = await Promise.all([windowState.restore(), zoomFactor()]);
     const window = shell.windows.create({
       url: pathToFileURL(join(shell.app.paths.pages, 'index.html')).href,
       ...DEFAULT_SIZE, ...bounds, show: false, bridge,
@@ -101,6 +103,7 @@ export class MainWindow {
     });
     state.mainWindow = window;
     state.terminalFocused = false;
+    if (zoom !== 1) window.contents.setZoomFactor(zoom);
     if (maximized) window.maximize();
     windowState.track(window);
     window.onClose((event) => quit.windowClosing(event));

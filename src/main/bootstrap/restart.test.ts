@@ -33,7 +33,7 @@ async function setUp() {
     state, pipeline: new ShutdownPipeline(), app: shell.app, windows: shell.windows, activeProjects: () => [], terminateActiveConnections: async () => {},
   });
   const mainWindow = new MainWindow({
-    state, shell, quit, restarts, windowState: new WindowStateService('/nowhere'), bridge: '/bridge.js', shippedBuild: false,
+    state, shell, quit, restarts, windowState: new WindowStateService('/nowhere'), bridge: '/bridge.js', zoomFactor: async () => 1, shippedBuild: false,
     windowInfo: { trafficLight: { present: false, side: null, offset: 0 }, buildEnvironment: 'dev' },
     isTrustedNavigation: () => true, openExternal: async () => {}, onPageLost: ({ message }) => seen.lost.push(message),
   });

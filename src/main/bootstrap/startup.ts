@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '../../lib/brand.ts';
+import { isRecord } from '../../lib/validation.ts';
 import { hasDisplay } from '../../shell/display.ts';
 import { createShell, type Shell } from '../../shell/index.ts';
 import { PageDialogs, withFallback } from '../../shell/page-dialogs.ts';
@@ -52,16 +53,28 @@ async function openConfigRoot(): Promise<string> {
 async function openShell(root: string, programRoot: string, slot: number | undefined): Promise<Shell> {
   const profile = slot === undefined ? join(root, isUnpackagedLaunch() ? 'dev-browser-profile' : 'electron') : slotProfile(root, slot);
   await ensureDir(profile);
+  const preferredBrowser = readPreferredBrowser(root);
   const pages = join(programRoot, 'out/renderer');
   const shell = await createShell({
     name: APP_NAME,
     version: readVersion(programRoot),
     paths: { app: programRoot, profile, pages },
+    ...(preferredBrowser && { preferredBrowser }),
     ...readLaunchOptions(),
   });
   if (!hasDisplay()) return shell;
   const drawn = new PageDialogs({ windows: shell.windows, ipc: shell.ipc, pages, bridge: join(programRoot, 'out/preload/dialog.js') });
   return { ...shell, dialogs: withFallback(shell.dialogs, drawn) };
+}
+
+/** Read before there are any services: the browser starts first. A damaged file is told of by whoever needs the settings. */
+function readPreferredBrowser(root: string): string | undefined {
+  try {
+    const settings: unknown = JSON.parse(readFileSync(join(root, 'config.json'), 'utf8'));
+    return isRecord(settings) && typeof settings.browserExecutablePath === 'string' ? settings.browserExecutablePath : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** The folder that holds `package.json`, `out` and `resources`, whether this runs from source or as a bundle. */

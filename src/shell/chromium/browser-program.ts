@@ -8,12 +8,13 @@ export class BrowserMissingError extends Error {
 
 const PROGRAMS = ['chromium', 'google-chrome', 'chromium-browser'];
 
-/** The browser that windows are drawn with: the configured one, else the first known one on the search path. */
-export function findBrowser(configured: string | undefined, searchPath: string | undefined): string {
+/** The browser that windows are drawn with: the configured one, else the preferred one, else the first known one on the search path. */
+export function findBrowser(configured: string | undefined, preferred: string | undefined, searchPath: string | undefined): string {
   if (configured) {
     if (isProgram(configured)) return configured;
     throw new BrowserMissingError(`The configured browser ${configured} cannot be run. Install Chromium, or correct the setting.`);
   }
+  if (preferred && isProgram(preferred)) return preferred;
   const folders = searchPath?.split(delimiter).filter(Boolean) ?? [];
   const found = PROGRAMS.flatMap(name => folders.map(folder => join(folder, name))).find(isProgram);
   if (found) return found;

@@ -26,7 +26,7 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
 
   async function launch(): Promise<Browser> {
     const browser = new Browser({
-      program: findBrowser(options.browser, process.env.PATH), profile: paths.profile, surface, windowClass: name, flags: options.browserFlags ?? [],
+      program: findBrowser(options.browser, options.preferredBrowser, process.env.PATH), profile: paths.profile, surface, windowClass: name, flags: options.browserFlags ?? [],
     });
     try {
       await server.serve(browser.root);
