@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { checkAttachableMediaUrl, isTemporaryAttachmentPath, retainTemporaryAttachment } from '../../editor/attachment-retention.ts';
-import { runBackgroundJob } from '../../system/background-jobs.ts';
 import { registerAttachmentHandlers } from './attachment-handlers.ts';
 
 async function start() {
@@ -14,8 +13,7 @@ async function start() {
   const known: string[] = [];
   registerAttachmentHandlers({
     ipc: { handle: (channel: string, handler: (event: never, ...args: never[]) => unknown) => void handlers.set(channel, handler as never) } as never,
-    privilegedIpc: { registerUserSelectedFile: async (path: string) => void known.push(path), resolveScopedPath: async (path: string) => path } as never,
-    backgroundIo: runBackgroundJob as never,
+    privilegedIpc: { registerUserSelectedFile: async (path: string) => void known.push(path) } as never,
     attachmentStorageDirectory: async ({ threadId }) => join(home, 'threads', threadId),
   });
   return {
@@ -100,13 +98,4 @@ test('temporary folders are those of the system at hand', () => {
   const linux = { platform: 'linux', environment: { XDG_RUNTIME_DIR: '/run/user/1' }, osTemporaryDirectory: '' } as const;
   expect(['/run/user/1/a', '/tmp/..a', '/home/me/a', '/tmpx/a'].map((path) => isTemporaryAttachmentPath(path, linux))).toEqual([true, true, false, false]);
   expect(isTemporaryAttachmentPath('c:\\Users\\Me\\AppData\\Local\\TEMP\\a', { platform: 'win32', environment: { LOCALAPPDATA: 'C:\\Users\\me\\AppData\\Local' }, osTemporaryDirectory: '' })).toBe(true);
-});
-
-test('a document is shown as markup, other files are not', async () => {
-  await using running = await start();
-  const [table, note] = [join(running.home, 'a.CSV'), join(running.home, 'a.txt')];
-  await Promise.all([table, note].map((path) => writeFile(path, 'x,<y>')));
-  expect(await running.invoke('file:readDocumentPreview', table)).toContain('<th>x</th><th>&lt;y&gt;</th>');
-  expect(await running.invoke('file:readDocumentPreview', note)).toBeNull();
-  expect(await running.invoke('file:readDocumentPreview', join(running.home, 'gone.csv'))).toBeNull();
 });

@@ -1,15 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
-import { basename, extname, join } from 'node:path';
+import { extname, join } from 'node:path';
 import { MAX_PATHLESS_ATTACHMENT_BYTES } from '../../../lib/ipc/bridge-channels.ts';
 import type { AttachmentScope } from '../../../lib/ipc/page-api.ts';
 import { INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { isRecord, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
-import { documentMimeForExtension } from '../../drivers/document-attachment-meta.ts';
 import { retainRemoteMediaAttachment, retainTemporaryAttachment } from '../../editor/attachment-retention.ts';
 import { adoptDraftAttachments } from '../../editor/draft-attachment-adoption.ts';
-import type { BackgroundIo } from '../../system/background-io.ts';
-import { Logger } from '../../system/logger.ts';
 import { replaceFile } from '../../util/replace-file.ts';
 import type { PrivilegedIpcValidator } from '../privileged-ipc-validator.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
@@ -18,8 +15,7 @@ import { validateAttachmentStorageScope } from '../validation/save-request.ts';
 export interface AttachmentHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   /** What these channels answer, pages may read afterwards. */
-  privilegedIpc: Pick<PrivilegedIpcValidator, 'registerUserSelectedFile' | 'resolveScopedPath'>;
-  backgroundIo: BackgroundIo;
+  privilegedIpc: Pick<PrivilegedIpcValidator, 'registerUserSelectedFile'>;
   attachmentStorageDirectory(scope: AttachmentScope): Promise<string>;
 }
 
@@ -28,7 +24,7 @@ const DRAFT_SCOPE: AttachmentScope = { kind: 'chat', projectId: INBOX_PROJECT_ID
 const EXTENSION = /^\.[a-z\d]{1,16}$/i;
 
 /** Files that are dropped, pasted or dragged into a conversation. */
-export function registerAttachmentHandlers({ ipc, privilegedIpc, backgroundIo, attachmentStorageDirectory }: AttachmentHandlerContext): void {
+export function registerAttachmentHandlers({ ipc, privilegedIpc, attachmentStorageDirectory }: AttachmentHandlerContext): void {
   const known = async (path: string): Promise<string> => {
     await privilegedIpc.registerUserSelectedFile(path);
     return path;
@@ -42,18 +38,6 @@ export function registerAttachmentHandlers({ ipc, privilegedIpc, backgroundIo, a
       return known(directory ? await retainTemporaryAttachment(selection, directory) : selection);
     }
     return directory && isRecord(selection) ? known(await saveDroppedBytes(selection, directory)) : null;
-  });
-
-  ipc.handle('file:readDocumentPreview', async (_event, path) => {
-    try {
-      const url = await privilegedIpc.resolveScopedPath(path);
-      const mime = documentMimeForExtension(extname(url).slice(1).toLowerCase());
-      if (mime === undefined) return null;
-      return await backgroundIo({ kind: 'document', preview: true, attachment: { mime, url, filename: basename(url) } }) ?? null;
-    } catch (error) {
-      Logger.error('file:readDocumentPreview rejected or failed:', error);
-      return null;
-    }
   });
 
   ipc.handle('attachment:retainRemote', async (_event, scope, source) => {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Project } from '../../../lib/types/project.ts';
 import { ProjectFilesService } from '../../editor/project-files-service.ts';
+import { runBackgroundJob } from '../../system/background-jobs.ts';
 import { Logger } from '../../system/logger.ts';
 import { PrivilegedIpcValidator } from '../privileged-ipc-validator.ts';
 import { LocalDownloadNames, registerFileHandlers } from './file-handlers.ts';
@@ -33,6 +34,7 @@ beforeEach(async () => {
     ipc: { handle: (name: string, handler: (...args: unknown[]) => unknown) => void handlers.set(name, handler) } as unknown as FileHandlerContext['ipc'],
     shell: { windows: { all: () => [], focused: () => null }, dialogs: { showSave: async () => saveTo } } as unknown as FileHandlerContext['shell'],
     privilegedIpc: validator, projectFilesService: files, attachmentStorageDirectory: async () => join(home, 'attachments'), localDownloads,
+    backgroundIo: runBackgroundJob as FileHandlerContext['backgroundIo'],
   });
   invoke = async (channel, ...args) => handlers.get(channel)?.({}, ...args);
 });
@@ -60,6 +62,16 @@ test('a file is read only after somebody chose it', async () => {
     for (const channel of ['file:read', 'file:readText', 'file:readAsDataUrl']) expect(await invoke(channel, outside), channel).toBeNull();
     await expect(invoke('file:writeText', outside, 'x', createHash('sha256').update('secret').digest('hex'))).rejects.toThrow('outside the approved project');
   }
+});
+
+test('a document is shown as markup, and what is missing is no news for the log', async () => {
+  await validator.registerUserSelectedRoot(join(home, 'app'));
+  const table = join(home, 'app/a.CSV');
+  await writeFile(table, 'x,<y>');
+  expect(await invoke('file:readDocumentPreview', table)).toContain('<th>x</th><th>&lt;y&gt;</th>');
+  for (const other of ['app/a b.txt', 'app/gone.csv']) expect(await invoke('file:readDocumentPreview', join(home, other))).toBeNull();
+  expect(Logger.error).not.toHaveBeenCalled();
+  expect(await invoke('file:readDocumentPreview', '/etc/x.csv')).toBeNull();
 });
 
 test('a composer writes its own pasted text again and no other file', async () => {

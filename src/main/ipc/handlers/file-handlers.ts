@@ -1,14 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, lstat, mkdir, open, readFile } from 'node:fs/promises';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
 import type { AttachmentScope } from '../../../lib/ipc/page-api.ts';
 import { mimeTypeForPath } from '../../../lib/mime-types.ts';
 import { requireString, SAFE_ENTITY_ID } from '../../../lib/validation.ts';
 import type { Shell } from '../../../shell/index.ts';
+import { documentMimeForExtension } from '../../drivers/document-attachment-meta.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
 import type { ProjectFilesService, RemoteFile } from '../../editor/project-files-service.ts';
 import { atomicWrite } from '../../storage/config-files.ts';
+import type { BackgroundIo } from '../../system/background-io.ts';
 import { Logger } from '../../system/logger.ts';
 import { ScopedPathError } from '../privileged-ipc-validator.ts';
 import type { PrivilegedIpcValidator } from '../privileged-ipc-validator.ts';
@@ -20,6 +22,7 @@ export interface FileHandlerContext {
   shell: Pick<Shell, 'dialogs' | 'windows'>;
   privilegedIpc: Pick<PrivilegedIpcValidator, 'registerUserSelectedFile' | 'resolveScopedPath'>;
   projectFilesService: ProjectFilesService;
+  backgroundIo: BackgroundIo;
   attachmentStorageDirectory(scope: AttachmentScope): Promise<string>;
   /** Shows a file selected in the file manager; without it nothing is revealed. */
   revealInFileManager?: (path: string) => void | Promise<void>;
@@ -50,18 +53,25 @@ export class LocalDownloadNames {
 
 /** Local files as pages read, write, save and reveal them: only where the user's own choice or a project lets them. */
 export function registerFileHandlers(context: FileHandlerContext): void {
-  const { ipc, projectFilesService, privilegedIpc } = context;
-  const readScoped = <Answer>(channel: string, path: unknown, refusal: string, read: (path: string) => Answer | Promise<Answer>): Promise<Answer | null> =>
-    privilegedIpc.resolveScopedPath(path).then(read).catch((error: unknown) => {
-      if (!isMissing(error)) Logger.error(`${channel} ${refusal}:`, error);
-      return null;
-    });
+  const { ipc, projectFilesService, privilegedIpc, backgroundIo } = context;
+  const readScoped = <Answer>(
+    path: unknown, refusal: string, read: (path: string) => Answer | Promise<Answer>, report: (refusal: string, error: unknown) => void = Logger.error,
+  ): Promise<Answer | null> => privilegedIpc.resolveScopedPath(path).then(read).catch((error: unknown) => {
+    if (!isMissing(error)) report(refusal, error);
+    return null;
+  });
 
-  ipc.handle('file:read', (_event, path) => readScoped('file:read', path, 'rejected out-of-scope path',
-    async file => new Uint8Array(await readFile(file))));
-  ipc.handle('file:readText', (_event, path) => readScoped('file:readText', path, 'rejected or failed', file => projectFilesService.readAbsoluteText(file)));
-  ipc.handle('file:readAsDataUrl', (_event, path) => readScoped('file:readAsDataUrl', path, 'refused an unscoped path',
-    async file => `data:${mimeTypeForPath(file).split(';')[0]};base64,${await readFile(file, 'base64')}`));
+  ipc.handle('file:read', (_event, path) => readScoped(path, 'file:read rejected out-of-scope path:', async file => new Uint8Array(await readFile(file))));
+  ipc.handle('file:readText', (_event, path) => readScoped(path, 'file:readText rejected or failed:', file => projectFilesService.readAbsoluteText(file)));
+  ipc.handle('file:readAsDataUrl', (_event, path) => readScoped(
+    path, 'file:readAsDataUrl refused an unscoped path:', async file => `data:${mimeTypeForPath(file).split(';')[0]};base64,${await readFile(file, 'base64')}`,
+    // Pictures of a conversation may come from anywhere; most of them are simply not shown.
+    (refusal, error) => Logger.info(refusal, error instanceof Error ? error.message : String(error)),
+  ));
+  ipc.handle('file:readDocumentPreview', (_event, path) => readScoped(path, 'file:readDocumentPreview rejected out-of-scope path:', async url => {
+    const mime = documentMimeForExtension(extname(url).slice(1).toLowerCase());
+    return mime === undefined ? null : await backgroundIo({ kind: 'document', preview: true, attachment: { mime, url, filename: basename(url) } }) ?? null;
+  }));
   ipc.handle('file:writeText', async (_event, path, content, revision) => {
     if (typeof revision !== 'string' || !REVISION.test(revision)) throw new TypeError('File revision must be a SHA-256 digest');
     const file = await privilegedIpc.resolveScopedPath(path);
@@ -70,7 +80,7 @@ export function registerFileHandlers(context: FileHandlerContext): void {
 
   const { revealInFileManager } = context;
   if (revealInFileManager) {
-    ipc.handle('shell:revealPath', async (_event, path) => await readScoped('shell:revealPath', path, 'rejected out-of-scope path', async file => {
+    ipc.handle('shell:revealPath', async (_event, path) => await readScoped(path, 'shell:revealPath rejected out-of-scope path:', async file => {
       await revealInFileManager(file);
       return true;
     }) ?? false);
