@@ -1,4 +1,5 @@
 import { isBrowserTabId } from '../../../lib/browser-tab-id.ts';
+import { sanitizeCustomSvg } from '../../../lib/custom-svg.ts';
 import { generateId } from '../../../lib/ids.ts';
 import type { StickyNoteAppearance, ThreadNote } from '../../../lib/types/note.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, type Thread } from '../../../lib/types/thread.ts';
@@ -13,8 +14,6 @@ export interface NoteHandlerContext {
   shell: { windows: Pick<Windows, 'all'> };
   notes: NoteRepo;
   threadManager: { getThread(projectId: string, threadId: string): Promise<Thread | undefined> };
-  /** Makes a pasted picture small and safe; without it none is taken. */
-  sanitizeCustomSvg?: (svg: string) => string;
 }
 
 interface NoteSubject {
@@ -29,7 +28,7 @@ const MAX_ICON = 64;
 const MAX_SVG = 65_536;
 const MAX_IMAGE_PATH = 4_096;
 
-export function registerNotesHandlers({ ipc, shell, notes, threadManager, sanitizeCustomSvg }: NoteHandlerContext): void {
+export function registerNotesHandlers({ ipc, shell, notes, threadManager }: NoteHandlerContext): void {
   const announce = ({ projectId, subjectId }: NoteSubject, present: boolean): void => {
     for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'note:changed', projectId, subjectId, present);
   };
@@ -66,17 +65,16 @@ export function registerNotesHandlers({ ipc, shell, notes, threadManager, saniti
   });
   ipc.handle('note:listPresence', () => ({ threadIds: notes.listThreadIds(), tabIds: notes.listBrowserTabIds() }));
 
-  const appearanceOf = (value: unknown): StickyNoteAppearance => validateStickyNoteAppearance(value, sanitizeCustomSvg);
   const noteId = (value: unknown): string => validateEntityId(value, 'Sticky note ID');
   ipc.handle('note:listSticky', () => notes.listStickyNotesViaWorker());
   ipc.handle('note:getSticky', async (_event, id) => await notes.getStickyNoteViaWorker(noteId(id)) ?? null);
   ipc.handle('note:createSticky', async (_event, appearance) => {
     const now = Date.now();
-    const note = { id: generateId(), ...appearanceOf(appearance), body: '', createdAt: now, updatedAt: now };
+    const note = { id: generateId(), ...validateStickyNoteAppearance(appearance), body: '', createdAt: now, updatedAt: now };
     await notes.createStickyNote(note);
     return note;
   });
-  ipc.handle('note:updateSticky', (_event, id, appearance) => notes.updateStickyNoteAppearance(noteId(id), appearanceOf(appearance), Date.now()));
+  ipc.handle('note:updateSticky', (_event, id, appearance) => notes.updateStickyNoteAppearance(noteId(id), validateStickyNoteAppearance(appearance), Date.now()));
   ipc.handle('note:saveStickyBody', (_event, id, body) => (
     notes.saveStickyNoteBody(noteId(id), validateBoundedString(body, 'Note body', 0, MAX_BODY), Date.now())
   ));
@@ -92,7 +90,7 @@ export function validateNoteSubject(project?: unknown, subject?: unknown): NoteS
   return { projectId, subjectId: subject, browserTab: true };
 }
 
-export function validateStickyNoteAppearance(value: unknown, sanitizeCustomSvg: (svg: string) => string = refuseSvg): StickyNoteAppearance {
+export function validateStickyNoteAppearance(value: unknown): StickyNoteAppearance {
   if (!isRecord(value)) throw new TypeError('Sticky note appearance is invalid');
   const { title, color, iconType, customSvg, imagePath } = value;
   const appearance = {
@@ -105,8 +103,4 @@ export function validateStickyNoteAppearance(value: unknown, sanitizeCustomSvg: 
   if (!/^#[0-9a-f]{6}$/i.test(appearance.color)) throw new TypeError('Sticky note colour is invalid');
   if (appearance.iconType !== null && !/^[A-Za-z0-9-]+$/.test(appearance.iconType)) throw new TypeError('Sticky note icon is invalid');
   return appearance;
-}
-
-function refuseSvg(): never {
-  throw new Error('Pasted pictures cannot be used as icons yet');
 }

@@ -28,8 +28,6 @@ export interface ProjectHandlerContext {
   openWith: OpenWithService;
   repositoryService?: Pick<RepositoryService, 'preflight' | 'initialize'>;
   projectFilesService?: { invalidateProject(projectId: string): void; forgetRoots(projectId: string): void };
-  /** Makes a pasted picture small and safe; without it none is taken. */
-  sanitizeCustomSvg?: (svg: string) => string;
 }
 
 const MAX_OPEN_PATHS = 64;
@@ -45,7 +43,7 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
     projectManager.search(requireString(query, 'Search query', true), typeof limit === 'number' ? limit : undefined));
   ipc.handle('project:create', (_event, input) => projectManager.createProject(validateCreateProjectInput(input)));
   ipc.handle('project:update', async (_event, id, patch) => {
-    const project = await projectManager.updateProject(projectId(id), validateProjectPatch(patch, context.sanitizeCustomSvg ?? refuseSvg));
+    const project = await projectManager.updateProject(projectId(id), validateProjectPatch(patch));
     context.projectFilesService?.forgetRoots(project.id);
     context.projectFilesService?.invalidateProject(project.id);
     return project;
@@ -113,8 +111,4 @@ function registerCloneHandlers({ ipc, shell, configRoot, storage, privilegedIpc 
 
 function projectId(value: unknown): string {
   return validateEntityId(value, 'Project ID');
-}
-
-function refuseSvg(): never {
-  throw new Error('Custom SVG icons are not available yet');
 }

@@ -1,3 +1,4 @@
+import { sanitizeCustomSvg } from '../../../lib/custom-svg.ts';
 import type { CreateProjectInput, UpdateProjectInput } from '../../../lib/types/project.ts';
 import {
   assertEnum, assertRecord, rejectUnknownFields, validateBoolean, validateBoundedInteger, validateBoundedString, validateEntityId,
@@ -37,7 +38,7 @@ export function validateCreateProjectInput(value: unknown): CreateProjectInput {
  * The bounds of creation hold for a change too: the path becomes a folder that pages may read.
  * Null keeps a field, and clears the colour, the icon and the picture.
  */
-export function validateProjectPatch(value: unknown, cleanSvg: (svg: string) => string): UpdateProjectInput {
+export function validateProjectPatch(value: unknown): UpdateProjectInput {
   const patch = assertRecord(value, 'Project update');
   rejectUnknownFields(patch, [...CREATE_FIELDS, 'customSvg'], 'project update');
   const given = Object.fromEntries(Object.entries(patch).filter(([, field]) => field !== null && field !== undefined));
@@ -45,14 +46,14 @@ export function validateProjectPatch(value: unknown, cleanSvg: (svg: string) => 
     ...readFields(given),
     ...('color' in patch && patch.color == null && { color: null }),
     ...('iconType' in patch && patch.iconType == null && { iconType: null }),
-    ...('customSvg' in patch && { customSvg: readSvg(patch.customSvg, cleanSvg) }),
+    ...('customSvg' in patch && { customSvg: readSvg(patch.customSvg) }),
   };
 }
 
-function readSvg(value: unknown, clean: (svg: string) => string): string | null {
+function readSvg(value: unknown): string | null {
   if (value == null) return null;
   if (typeof value !== 'string') throw new TypeError('Project custom SVG must be text');
-  return clean(value);
+  return sanitizeCustomSvg(value);
 }
 
 function readFields(record: UnknownRecord): { [Name in Field]?: ReturnType<(typeof FIELDS)[Name]> } {
