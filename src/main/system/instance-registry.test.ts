@@ -79,6 +79,11 @@ test('a number that went to another process is no instance, and one that slept i
   const own = instance();
   expect([own.liveInstancePids(), readdirSync(directory)]).toEqual([[process.pid], [`${process.pid}.json`]]);
 
+  // A folder that was not there at the start, or went since, comes with the next heartbeat.
+  rmSync(directory, { recursive: true });
+  own.beat();
+  expect(readdirSync(directory)).toEqual([`${process.pid}.json`]);
+
   vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   writeFileSync(join(directory, `${SIBLING}.json`), JSON.stringify({ ...old, lastHeartbeat: Date.now() }));
   own.beat();

@@ -64,21 +64,16 @@ export class InstanceRegistry {
     this.#entry = { pid, startedAt: Date.now(), lastHeartbeat: 0, instanceKey, checkpointEvents: [], threadEvents: [] };
   }
 
-  /** An instance that cannot register stays unseen, and sees what it can read. */
+  /** One that cannot register, on a full disk say, tries again with each heartbeat: whom nobody sees, they take for gone. */
   start(): void {
     if (this.#running) return;
     this.#running = true;
-    try {
-      mkdirSync(this.#directory, { recursive: true, mode: 0o700 });
-      this.#pruneStaleEntries();
-      this.#write();
-      this.#liveSignature = this.#signatureOfLive();
-      this.#ownerSignature = String(this.effectiveOwnerPid());
-      this.#startWatcher();
-      this.#heartbeat = setInterval(() => this.beat(), HEARTBEAT_MS).unref();
-    } catch {
-      // Other instances may then start work that this one does; nothing can be told to them.
-    }
+    this.#pruneStaleEntries();
+    attempt(() => this.#write());
+    this.#liveSignature = this.#signatureOfLive();
+    this.#ownerSignature = String(this.effectiveOwnerPid());
+    this.#startWatcher();
+    this.#heartbeat = setInterval(() => this.beat(), HEARTBEAT_MS).unref();
   }
 
   stop(): void {
@@ -90,7 +85,7 @@ export class InstanceRegistry {
     this.#watcher?.close();
     this.#watcher = undefined;
     this.#cached = undefined;
-    rmSync(this.#pathOf(this.#pid), { force: true });
+    attempt(() => rmSync(this.#pathOf(this.#pid), { force: true }));
   }
 
   /** Also at once when the machine wakes: until then the others look gone to each other. */
@@ -211,8 +206,10 @@ export class InstanceRegistry {
   #write(): void {
     if (!this.#running) return;
     this.#entry.lastHeartbeat = Date.now();
+    const [checkpointEvent, threadEvent] = [this.#entry.checkpointEvents.at(-1), this.#entry.threadEvents.at(-1)];
     const temporary = join(this.#directory, `.${this.#pid}.tmp`);
-    writeFileSync(temporary, JSON.stringify(this.#entry), { mode: 0o600 });
+    mkdirSync(this.#directory, { recursive: true, mode: 0o700 });
+    writeFileSync(temporary, JSON.stringify({ ...this.#entry, checkpointEvent, threadEvent }), { mode: 0o600 });
     renameSync(temporary, this.#pathOf(this.#pid));
     this.#cached = undefined;
   }
