@@ -165,6 +165,8 @@ export interface Connectivity {
   isOffline(): boolean;
   isOnline(): boolean;
   wasOfflineWithin(ms: number): boolean;
+  /** A request did not get through although the device was thought to be online. */
+  invalidate(reason: string): void;
 }
 
 /** The other instances on the same configuration root. */

@@ -29,6 +29,8 @@ function connectionWait({ retryAt: _retryAt, autoResumeAt: _autoResumeAt, ...iss
 
 /** Shows the wait at once; what it means for the thread is settled behind it. */
 export function enterRetryWait(host: ChatEngine, sessionId: string, issue: ProviderIssue, error?: string): void {
+  // The other waits for the connection must not all run into the same outage.
+  if (issue.kind === 'network') host.state.connectivity?.invalidate('A turn lost its connection');
   const shown = issue.kind === 'network' ? connectionWait(issue, issue.rawError ?? error ?? issue.message) : issue;
   const status = { state: 'waiting', issue: shown } as const;
   host.sessionStatuses.set(sessionId, status);

@@ -50,11 +50,13 @@ test.for<{ error: string; kind: AgentProviderIssueKind; after: number; shown: nu
   driver.play(fail(error), answer('Here it is.'));
   await using running = await start(driver);
   const { engine, retries } = running;
+  const invalidate = vi.fn();
+  engine.state.connectivity = { isOnline: () => true, isOffline: () => false, wasOfflineWithin: () => false, invalidate };
   const begun = Date.now();
   await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Find the totals');
   await pass(500);
   const [record] = retries.listPending();
-  expect([await statusOf(running), record?.issueKind]).toEqual(['working-paused', kind]);
+  expect([await statusOf(running), record?.issueKind, invalidate.mock.calls.length]).toEqual(['working-paused', kind, kind === 'network' ? 1 : 0]);
   const minutes = (time = 0) => Math.round((time - begun) / MINUTE * 100) / 100;
   const { issue } = await engine.getSessionStatus(TEST_PROJECT, 'thread') ?? {};
   expect([minutes(issue?.retryAt), minutes(issue?.autoResumeAt), minutes(record?.retryAt)].map((time) => Math.round(time * 20) / 20)).toEqual([shown, after, after]);
