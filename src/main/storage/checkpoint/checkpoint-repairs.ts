@@ -37,7 +37,8 @@ async function runPass(store: CheckpointStore, { sql, params = [], listingFailed
     rows = await store.queryRows(sql, params, REPAIR_MAX_CHECKPOINTS, { lane: 'background' });
   } catch (error) {
     store.log.error(listingFailed, error);
-    return 0;
+    // An answer of 0 would say that there is nothing left to repair.
+    throw error;
   }
   let repaired = 0;
   for (const { turn_id: turnId, project_id: projectId, thread_id: threadId } of rows) {

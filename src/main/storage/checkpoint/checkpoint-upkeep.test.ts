@@ -112,9 +112,14 @@ test('each repair heals its own records and leaves the others', async () => {
   expect(await stored()).toMatchObject({ changes: [], changeFilterApplied: true });
 });
 
-test('a repair that finds nothing never runs again', async () => {
-  await maintainOnLaunch(store);
+test('a repair that finds nothing never runs again, and one that could not look does', async () => {
   const done = () => database.all<{ key: string }>("SELECT key FROM settings WHERE value = 'done'").length;
+  database.run('ALTER TABLE turn_checkpoints RENAME TO away');
+  await maintainOnLaunch(store);
+  database.run('ALTER TABLE away RENAME TO turn_checkpoints');
+  expect([done(), errors.splice(0).length > CHECKPOINT_REPAIRS.length]).toEqual([0, true]);
+
+  await maintainOnLaunch(store);
   expect(done()).toBe(CHECKPOINT_REPAIRS.length);
   const a = await file('a', 'a');
   await record({ changes: [{ path: 'a', kind: 'created', after: a }], lineStats: { a: { truncated: true } } });

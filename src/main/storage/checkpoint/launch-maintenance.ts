@@ -25,10 +25,18 @@ async function runOneTimeRepairs(store: CheckpointStore): Promise<void> {
       if (marker?.value === 'done') continue;
       const repaired = await run(store);
       if (repaired > 0) store.log.info('Repaired turn checkpoints', { repair: key, repaired });
-      else await store.writeRow("INSERT INTO settings (key, value) VALUES (?, 'done') ON CONFLICT(key) DO UPDATE SET value = excluded.value", [key]);
+      else await markDone(store, key);
     } catch (error) {
       store.log.error('Turn checkpoints could not be repaired; the next start tries again', { repair: key }, error);
     }
+  }
+}
+
+async function markDone(store: CheckpointStore, key: string): Promise<void> {
+  try {
+    await store.writeRow("INSERT INTO settings (key, value) VALUES (?, 'done') ON CONFLICT(key) DO UPDATE SET value = excluded.value", [key]);
+  } catch (error) {
+    store.log.error('Checkpoint repair marker could not be saved', error);
   }
 }
 
