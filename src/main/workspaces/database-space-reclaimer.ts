@@ -21,13 +21,15 @@ export class DatabaseSpaceReclaimer {
   #stopped = false;
   #chunks = 0;
   #reclaimed = 0;
+  #freedBy: 'deletion' | 'trim' = 'deletion';
 
   constructor(services: SpaceReclaimerServices) {
     this.#services = services;
     this.#log = services.log ?? Logger;
   }
 
-  noteFreedSpace(): void {
+  noteFreedSpace(freedBy: 'deletion' | 'trim' = 'deletion'): void {
+    this.#freedBy = freedBy;
     this.#chunks = 0;
     this.#schedule(SETTLE_MS);
   }
@@ -44,7 +46,7 @@ export class DatabaseSpaceReclaimer {
 
   async #reclaim(): Promise<void> {
     if (this.#services.isBusy()) {
-      this.noteFreedSpace();
+      this.noteFreedSpace(this.#freedBy);
       return;
     }
     const timer = this.#timer;
@@ -52,7 +54,7 @@ export class DatabaseSpaceReclaimer {
     const { ok, error, freedPages = 0 } = await this.#services.incrementalVacuum(PAGES_PER_CHUNK)
       .catch((failure: unknown) => ({ ok: false, error: String(failure), freedPages: 0 }));
     if (!ok) {
-      this.#log.dev('Reclaiming space after a deletion stopped', error);
+      this.#log.dev(this.#freedBy === 'trim' ? 'Database space reclaim stopped early' : 'Reclaiming space after a deletion stopped', error);
       return;
     }
     this.#reclaimed += freedPages;
@@ -62,7 +64,10 @@ export class DatabaseSpaceReclaimer {
       this.#schedule(CHUNK_GAP_MS);
       return;
     }
-    if (this.#reclaimed > 0) this.#log.info(`Reclaimed ${this.#reclaimed} database pages after project deletion`);
+    const reclaimed = this.#reclaimed;
     this.#reclaimed = 0;
+    if (reclaimed === 0) return;
+    if (this.#freedBy === 'trim') this.#log.info('Reclaimed database pages left by trimmed checkpoints', { reclaimed });
+    else this.#log.info(`Reclaimed ${reclaimed} database pages after project deletion`);
   }
 }
