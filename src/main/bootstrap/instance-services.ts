@@ -83,8 +83,8 @@ export function createInstanceServices(
     crossInstanceThreads.dispose();
     foreignRuns.dispose();
   });
-  // The others see how the last turns end.
-  pipeline.add('services', 'instance event bus', () => eventBus.stop());
+  // Behind the registry, whose last news reaches the others on no other way.
+  pipeline.add('storage', 'instance event bus', () => eventBus.stop());
   return {
     transferToThisInstance: (...thread) => transfers.transferToThisInstance(...thread),
     registerChannels(ipc) {
