@@ -4,24 +4,40 @@ import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 
 export class Projects {
+  /** Pinned ones first, each group in the order the reader gave it. */
   readonly list = new Store<readonly Project[] | null>(null);
+  /** Pictures that serve as icons, by the project and the name of its file. */
+  readonly pictures = new Store<ReadonlyMap<string, string>>(new Map());
   readonly #api: PageApi;
   readonly #notices: Notices;
+  /** Those that are not listed too. */
+  readonly #heardOf = new Set<string>();
 
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
+    const reload = () => void notices.attempt(() => this.load());
     api.on('archive:changed', kind => {
-      if (kind === 'project') void notices.attempt(() => this.load());
+      if (kind === 'project') reload();
     });
     api.on('project:deletionProgress', progress => {
       if (progress.status === 'failed') notices.add({ kind: 'error', message: progress.error });
-      if (progress.status !== 'progress') void notices.attempt(() => this.load());
+      if (progress.status !== 'progress') reload();
     });
+    // Other instances of the app tell of threads alone: the first one of a project they opened makes it known here, and what
+    // else they did to the list shows when the reader comes back.
+    api.on('thread:updated', ({ projectId }) => {
+      if (this.#heardOf.has(projectId)) return;
+      this.#heardOf.add(projectId);
+      reload();
+    });
+    addEventListener('focus', reload);
   }
 
   async load(): Promise<void> {
-    this.#show(await this.#api.invoke('project:list'));
+    const projects = await this.#api.invoke('project:list');
+    for (const { id } of projects) this.#heardOf.add(id);
+    this.list.set(projects.filter(project => !project.hidden).sort((a, b) => Number(Boolean(b.pinned)) - Number(Boolean(a.pinned))));
   }
 
   get(id: string): Project | undefined {
@@ -43,8 +59,50 @@ export class Projects {
     });
   }
 
+  /** The projects among which this one can change its place. */
+  around(project: Project): Project[] {
+    return (this.list.get() ?? []).filter(each => Boolean(each.pinned) === Boolean(project.pinned));
+  }
+
+  /** Moves a project up or down among its like. */
+  step(project: Project, by: 1 | -1): Promise<void> {
+    const projects = this.around(project);
+    const at = projects.findIndex(({ id }) => id === project.id);
+    const to = at + by;
+    return to < 0 || to >= projects.length ? Promise.resolve() : this.sort(projects.toSpliced(at, 1).toSpliced(to, 0, project));
+  }
+
+  /** Gives the pinned projects, or the others, a new order. The list shows it at once. */
+  async sort(projects: readonly Project[]): Promise<void> {
+    const before = this.list.get() ?? [];
+    const others = before.filter(({ id }) => !projects.some(project => project.id === id));
+    this.#show([...projects, ...others]);
+    const sorted = await this.#notices.attempt(() => this.#api.invoke('project:reorder', (this.list.get() ?? []).map(({ id }) => id)));
+    if (!sorted) this.list.set(before);
+  }
+
   async change(id: string, patch: UpdateProjectInput): Promise<void> {
     await this.#notices.attempt(async () => this.#put(await this.#api.invoke('project:update', id, patch)));
+  }
+
+  /** `picture` is a WebP image that takes the place of any other icon, null takes such an image away. */
+  async changeLook(id: string, look: Pick<UpdateProjectInput, 'color' | 'iconType' | 'customSvg'>, picture?: Uint8Array | null): Promise<boolean> {
+    return await this.#notices.attempt(async () => {
+      let project = await this.#api.invoke('project:update', id, look);
+      if (picture) project = await this.#api.invoke('project:setIcon', id, { data: picture });
+      else if (picture === null && project.icon) project = await this.#api.invoke('project:clearIcon', id);
+      this.#put(project);
+      return true;
+    }) ?? false;
+  }
+
+  async loadPicture({ id, icon }: Project): Promise<void> {
+    const key = `${id}/${icon}`;
+    if (!icon || this.pictures.get().has(key)) return;
+    this.pictures.update(pictures => new Map(pictures).set(key, ''));
+    // A project without its picture still has its colour.
+    const picture = await this.#api.invoke('project:getIcon', id).catch(() => null);
+    if (picture) this.pictures.update(pictures => new Map(pictures).set(key, picture));
   }
 
   async setPinned(id: string, pinned: boolean): Promise<void> {
@@ -73,10 +131,6 @@ export class Projects {
 
   #put(project: Project): void {
     this.list.update(list => list?.map(each => (each.id === project.id ? project : each)) ?? null);
-  }
-
-  #show(projects: readonly Project[]): void {
-    this.list.set(projects.filter(project => !project.hidden));
   }
 }
 
