@@ -37,7 +37,7 @@ export class Projects {
   async load(): Promise<void> {
     const projects = await this.#api.invoke('project:list');
     for (const { id } of projects) this.#heardOf.add(id);
-    this.list.set(projects.filter(project => !project.hidden).sort((a, b) => Number(Boolean(b.pinned)) - Number(Boolean(a.pinned))));
+    this.#show(projects);
   }
 
   get(id: string): Project | undefined {
@@ -127,6 +127,10 @@ export class Projects {
       await this.#api.invoke('archive:set', 'project', id, true);
       this.list.update(list => list?.filter(project => project.id !== id) ?? null);
     });
+  }
+
+  #show(projects: readonly Project[]): void {
+    this.list.set(projects.filter(project => !project.hidden).sort((a, b) => Number(Boolean(b.pinned)) - Number(Boolean(a.pinned))));
   }
 
   #put(project: Project): void {
