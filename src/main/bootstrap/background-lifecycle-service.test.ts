@@ -57,10 +57,11 @@ test.each([
 });
 
 test('a parked app stays as long as there is work, and quits when that runs out', async () => {
-  const { service, state, window, notices, done, setReason } = await setUp();
+  const releaseWindowServices = vi.fn();
+  const { service, state, window, notices, done, setReason } = await setUp({ releaseWindowServices });
   setReason('thread-running');
   await service.park();
-  expect([window.isDestroyed(), state.parkingForBackground, notices.length]).toEqual([true, false, 1]);
+  expect([window.isDestroyed(), state.parkingForBackground, notices.length, releaseWindowServices.mock.calls.length]).toEqual([true, false, 1, 1]);
   await pause(40);
   setReason(null);
   service.evaluateResidency();

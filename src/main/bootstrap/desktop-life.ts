@@ -95,6 +95,7 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
     hasUpcomingWork: () => hasUpcomingWork(state, database),
     residencyReason: () => residencyReason(state, database),
     persistWindowState: () => windowState.flush(),
+    releaseWindowServices: services.releaseWindowServices,
     ...(!isUnpackagedLaunch() && {
       setLoginItem: (enabled: boolean) => setLoginItem({ name: APP_NAME, id: APP_ID, command: launchCommand() }, enabled, { home: homedir() }),
     }),

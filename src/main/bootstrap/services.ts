@@ -36,6 +36,7 @@ import { createBackgroundIo } from '../system/background-io.ts';
 import type { ConnectivityService } from '../system/connectivity-service.ts';
 import type { InstanceRegistry } from '../system/instance-registry.ts';
 import { Logger } from '../system/logger.ts';
+import type { PtyService } from '../system/pty-service.ts';
 import { terminateQuitWorkers } from '../system/quit-workers.ts';
 import { ResourcePressureSampler } from '../system/resource-pressure.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
@@ -86,6 +87,8 @@ export interface Services {
   /** Never rejects. */
   openExternal(url: string): Promise<void>;
   activeProjects(): ActiveThreadProject[];
+  /** Ends what only the window showed, when the app goes on without one. */
+  releaseWindowServices(): void;
   openDataStores(): Promise<void>;
 }
 
@@ -180,6 +183,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   registerResourceGateHandlers({ ipc: gatedIpc, threadManager, resourcePressure });
   ipc.handle('app:awaitFeatures', () => boot.ready);
   let vault: SecretsService | undefined;
+  let terminals: PtyService | null = null;
   const { tdlCleanup } = createDataCare({
     shell, external, ipc: gatedIpc, root, storage, database, chatEngine, scopeManager, worktreeHealth, projectFilesService, instances, vault: () => vault, pipeline, boot,
   });
@@ -231,6 +235,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
       }
     },
     activeProjects: () => getActiveThreadProjects(database),
+    releaseWindowServices: () => void terminals?.releaseWindow(),
     async openDataStores() {
       instances.start();
       const opened = Promise.all([
@@ -238,7 +243,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
         trackStartupStep('database:init', () => database.init()).then(() => startupTelemetry.mark('database:ready')),
       ]);
       // Their program code is loaded while the database opens.
-      startTerminals({ ipc: gatedIpc, chatEngine, pipeline, projects: projectManager, scopeRoots, acpAgents: harnessStores.acpAgents });
+      terminals = startTerminals({ ipc: gatedIpc, chatEngine, pipeline, projects: projectManager, scopeRoots, acpAgents: harnessStores.acpAgents });
       await opened;
       await projectManager.ensureInboxProject();
       recovery.noteWorkLeftBehind();

@@ -35,7 +35,7 @@ export class TrayIcon {
       try {
         return [decodePng(readFileSync(join(this.#folder, `${name}${suffix}.png`)))];
       } catch (error) {
-        Logger.error('A picture of the menu bar icon could not be read', error);
+        Logger.error(name === 'figures' ? 'Could not read the menu bar working-thread strip' : 'A picture of the menu bar icon could not be read', error);
         return [];
       }
     }));

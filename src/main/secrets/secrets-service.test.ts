@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { StorageEngine } from '../storage/storage-engine.ts';
+import { Logger } from '../system/logger.ts';
 import { SecretsService, VaultCiphertextUnreadableError, VaultRecordMissingError, VaultUnavailableError } from './secrets-service.ts';
 import { TestSafeStorage } from './test-safe-storage.ts';
 
@@ -38,7 +39,8 @@ test('secrets are kept encrypted, each under its ref, whoever saves at the same 
 
 test('a replaced key is followed, a foreign one said once, and a missing keychain keeps nothing', async () => {
   await using fixture = await vault();
-  const { safeStorage, log } = fixture;
+  const { safeStorage } = fixture;
+  const [said, recovered] = [vi.spyOn(Logger, 'error').mockReturnValue(), vi.spyOn(Logger, 'info').mockReturnValue()];
   const secrets = fixture.open();
   const ref = await secrets.save('hunter2');
   safeStorage.oldKeys.add(1);
@@ -51,10 +53,10 @@ test('a replaced key is followed, a foreign one said once, and a missing keychai
   await expect(fixture.open({ app: 'Other' }).resolve(ref)).rejects.toThrow('was written by App 1 (shipped build) on linux and cannot be decrypted by Other 1');
   await expect(secrets.resolve(ref)).rejects.toThrow(VaultCiphertextUnreadableError);
   await expect(secrets.resolve(ref)).rejects.toThrow('The keyring key was replaced');
-  expect(log.error).toHaveBeenCalledTimes(2);
+  expect(said).toHaveBeenCalledTimes(2);
   await secrets.save('again', ref);
   expect(await secrets.resolve(ref)).toBe('again');
-  expect(log.info).toHaveBeenCalledTimes(1);
+  expect(recovered).toHaveBeenCalledTimes(1);
 
   safeStorage.available = false;
   await expect(secrets.save('lost')).rejects.toThrow(VaultUnavailableError);

@@ -4,7 +4,7 @@ import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
 import { Logger } from '../system/logger.ts';
 import type { Log } from '../system/logger.ts';
-import { RepeatedFailures } from '../system/repeated-failure.ts';
+import { clearRepeatedFailure, reportRepeatedFailure } from '../system/repeated-failure.ts';
 
 const STORE_PATH = 'secrets/vault.json';
 
@@ -76,7 +76,6 @@ export class SecretsService {
   readonly #writer: SecretWriter | undefined;
   readonly #log: Log;
   readonly #document: JsonStore<VaultDocument>;
-  readonly #failures: RepeatedFailures;
   #available = false;
 
   constructor(storage: JsonStoreStorage, { safeStorage, writer, log = Logger }: SecretsServiceOptions) {
@@ -85,7 +84,6 @@ export class SecretsService {
     this.#log = log;
     // Setting a damaged vault aside would cut every owner off from its secret without a word.
     this.#document = new JsonStore(storage, { path: STORE_PATH, parse: parseDocument, empty: () => ({}), damaged: 'fail', log });
-    this.#failures = new RepeatedFailures({ log });
     void this.#probe();
   }
 
@@ -111,7 +109,7 @@ export class SecretsService {
       };
       return { ...records, [ref]: record };
     });
-    this.#failures.clear(incidentOf(ref));
+    clearRepeatedFailure(incidentOf(ref));
     return ref;
   }
 
@@ -121,10 +119,10 @@ export class SecretsService {
     if (!record) throw new VaultRecordMissingError(ref);
     const { text, reencrypt } = await this.#safeStorage.decrypt(Buffer.from(record.value, 'base64')).catch((cause: unknown) => {
       const error = new VaultCiphertextUnreadableError(describeUnreadableRecord(ref, record.writer, this.#writer), { cause });
-      this.#failures.report(incidentOf(ref), error);
+      reportRepeatedFailure(incidentOf(ref), error);
       throw error;
     });
-    this.#failures.clear(incidentOf(ref));
+    clearRepeatedFailure(incidentOf(ref));
     if (reencrypt) {
       await this.#rotateCiphertext(ref, text)
         .catch((error: unknown) => this.#log.dev('Vault record could not be re-encrypted after a key rotation:', error));

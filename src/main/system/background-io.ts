@@ -55,8 +55,8 @@ const LANE_OF: Record<BackgroundJobKind, Lane> = {
   'project-icon': 'processing',
   'prepare-icon': 'processing',
   document: 'processing',
-  'turn-stream-tail': 'interactive',
-  'turn-stream-range': 'interactive',
+  'turn-stream-tail': 'processing',
+  'turn-stream-range': 'processing',
 };
 
 /** Three lanes, so that a slow purge never holds up a listing. */

@@ -128,14 +128,16 @@ it('survives a reload of the page', async () => {
   await vi.waitFor(() => expect(again.output['s']).toContain('42after'));
 });
 
-it('finishes a long command whose window was closed, and tells the next one', async () => {
-  const { shell, contents } = await terminals();
+it('finishes a long command whose window was closed, but no shell, and tells the next one', async () => {
+  const { shell, contents, service, ask } = await terminals();
   const marker = join(folder, 'runs');
   const script = `echo run >> ${marker}; seq 1 300000; echo done; exit 5`;
   const silent = watch(contents, { acknowledges: false });
   const { pid } = await silent.ask('pty:createCommand', 'c', 'sh', ['-c', script], ...SIZE);
   await sleep(300);
-  expect(processExists(pid)).toBe(true);
+  const opened = await ask('pty:create', 's', 'p', 't', ...SIZE);
+  await service.releaseWindow();
+  expect([pid, opened.pid].map(processExists)).toEqual([true, false]);
   shell.windows.all()[0]?.destroy();
   const next = shell.windows.create({ url: 'file:///index.html', width: 800, height: 600 });
   await sleep(10);

@@ -162,6 +162,12 @@ export class PtyService {
     if (session.isRunning) await this.#stop(session.process.pid);
   }
 
+  /** The window closes for good. Installs and sign-ins come to their end; nobody would find its other terminals again. */
+  async releaseWindow(): Promise<void> {
+    const shells = [...this.#sessions.values()].filter(({ facts }) => !facts.argv);
+    await Promise.allSettled(shells.map(({ facts }) => this.destroy(facts.id)));
+  }
+
   async destroyAll(): Promise<void> {
     this.#stopped = true;
     for (const pending of this.#starts.values()) pending.cancelled = true;
