@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { KeyedQueue } from '../../lib/keyed-queue.ts';
@@ -145,7 +146,7 @@ export async function findOwnedProcessJournals(configRoot: string): Promise<stri
   return [
     join(configRoot, 'electron'), join(configRoot, 'dev-browser-profile'),
     ...slots.filter((slot) => /^slot-\d+$/.test(slot)).map((slot) => join(instances, slot)),
-  ].map((profile) => join(profile, OWNED_PROCESSES_FILE));
+  ].map((profile) => join(profile, OWNED_PROCESSES_FILE)).filter((path) => existsSync(path));
 }
 
 function readRoot(value: unknown): OwnedProcessRoot | undefined {

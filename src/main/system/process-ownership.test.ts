@@ -64,7 +64,7 @@ describe('journal', () => {
     await sleep(650);
     expect(await pids(new OwnedProcessJournal(path(), { log }))).toEqual([202, 303]);
     expect(readdirSync(join(root, 'electron')).toSorted()).toEqual(['locks', 'owned-processes.json']);
-    expect(await findOwnedProcessJournals(root)).toContain(path());
+    expect(await findOwnedProcessJournals(root)).toEqual([path()]);
   });
 
   test('a damaged journal is read as far as it makes sense, and clearing spares running siblings', async () => {
