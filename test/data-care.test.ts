@@ -101,6 +101,6 @@ test('the user puts things away, clears what is stale and sends a report', async
   expect(await page.evaluate(() => api.invoke('storageManager:vacuum'))).toMatchObject({ ok: true });
 
   expect(await page.evaluate(() => api.invoke('diagnostics:export'))).toBe(report);
-  expect(JSON.parse(readFileSync(report, 'utf8'))).toMatchObject({ schemaVersion: 1, projects: expect.arrayContaining([expect.objectContaining({ name: 'Ledger' })]), logs: expect.any(Array) });
+  expect(JSON.parse(readFileSync(report, 'utf8'))).toMatchObject({ schemaVersion: 1, metadata: { electronVersion: expect.stringContaining('Chrome/') }, projects: expect.arrayContaining([expect.objectContaining({ name: 'Ledger' })]), logs: expect.any(Array) });
   expect(readFileSync(report, 'utf8')).not.toContain(folder);
 });

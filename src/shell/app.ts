@@ -30,6 +30,8 @@ export interface App {
   /** True for the first process on this profile; otherwise `launch` was handed to that process. */
   requestSingleInstanceLock(launch: Launch): Promise<boolean>;
   onSecondInstance(listener: (launch: Launch) => void): Unsubscribe;
+  /** Name and version of what draws the windows; undefined while nothing does. */
+  engineVersion(): Promise<string | undefined>;
   /** Raised by every `quit()`, before any window is asked to close. */
   onBeforeQuit(listener: (event: VetoableEvent) => void): Unsubscribe;
   /** The process goes on without windows: end it here, or keep it in the background. */

@@ -62,7 +62,7 @@ export class FakeShell implements Shell {
     const { promise: ended, resolve } = Promise.withResolvers<string>();
     this.#loseEngine = resolve;
     this.windows.useEngine();
-    return { ended, close: async () => resolve('closed') };
+    return { ended, close: async () => resolve('closed'), version: async () => 'Fake/1' };
   }
 }
 

@@ -9,6 +9,7 @@ export interface Engine {
   /** Settles with the reason. */
   readonly ended: Promise<string>;
   close(): Promise<void>;
+  version(): Promise<string>;
 }
 
 export interface WindowList {
@@ -67,6 +68,10 @@ export class ShellApp implements App {
     const engine = await this.#options.launch();
     this.#engine = engine;
     void engine.ended.then(reason => this.#lost(reason));
+  }
+
+  async engineVersion(): Promise<string | undefined> {
+    return await this.#engine?.version().catch(() => undefined);
   }
 
   quit(): void {

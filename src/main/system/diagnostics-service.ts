@@ -28,6 +28,8 @@ export interface DiagnosticsMetadata {
   platform: string;
   platformRelease: string;
   architecture: string;
+  /** Of what draws the windows. */
+  electronVersion?: string;
 }
 
 export interface DiagnosticsOptions {
@@ -108,7 +110,8 @@ function newest<T>(entries: readonly T[], limit: number | undefined, normal: num
 
 /** A path tells what somebody works on, and often who it is. */
 function withoutPaths(projectPaths: readonly string[]): (text: string) => string {
-  const known = [...projectPaths.filter((path) => path.length > 1).toSorted((a, b) => b.length - a.length).map((path) => [path, '[PROJECT]'] as const), [homedir(), '~'] as const];
+  const projects = projectPaths.toSorted((a, b) => b.length - a.length).map((path) => [path, '[PROJECT]'] as const);
+  const known = [...projects, [homedir(), '~'] as const].filter(([path]) => path.length > 1);
   return (text) => known.reduce((result, [path, name]) => result.replaceAll(path, name), text);
 }
 

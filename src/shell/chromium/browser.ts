@@ -82,6 +82,10 @@ export class Browser {
     }
   }
 
+  async version(): Promise<string> {
+    return (await this.root.send('Browser.getVersion', {})).product;
+  }
+
   async close(): Promise<void> {
     this.root.tell('Browser.close', {});
     await this.ended;

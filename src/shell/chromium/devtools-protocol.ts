@@ -66,6 +66,7 @@ interface Command<Params, Result = Nothing> {
 
 export interface Commands {
   'Browser.close': Command<Nothing>;
+  'Browser.getVersion': Command<Nothing, { product: string }>;
   'Browser.getWindowForTarget': Command<{ targetId: string }, { windowId: number; bounds: WindowBounds }>;
   'Browser.setDownloadBehavior': Command<{ behavior: 'deny' }>;
   'Browser.setPermission': Command<{ permission: { name: string }; setting: 'granted' | 'denied'; origin: string }>;

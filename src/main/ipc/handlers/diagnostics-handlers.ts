@@ -19,8 +19,10 @@ export function registerDiagnosticsHandlers({ ipc, shell, diagnostics }: Diagnos
       filters: [{ name: 'JSON', extensions: ['json'] }], ...dialogParent(shell.windows),
     });
     if (!path) return null;
+    const electronVersion = await shell.app.engineVersion();
     return diagnostics.writeReport(path, {
       appName: APP_NAME, appVersion: shell.app.version, platform: platform(), platformRelease: release(), architecture: arch(),
+      ...(electronVersion && { electronVersion }),
     });
   });
 }
