@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { ModelServer, type ModelStep } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
 
 declare const api: PageApi;
 
@@ -13,21 +14,11 @@ beforeAll(async () => {
 });
 afterAll(() => model[Symbol.asyncDispose]());
 
-const environment = (): Record<string, string> => ({
-  ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
-});
-
 async function startWithProject(home: TestHome): Promise<RunningApp> {
-  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: environment() });
+  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: model.claudeEnvironment });
   await app.page.getByRole('button', { name: /^Open a folder/ }).click();
-  await app.page.getByRole('combobox', { name: 'Agent' }).click();
-  await app.page.getByRole('option', { name: 'Claude Code' }).click();
+  await choose(app.page, 'Agent', 'Claude Code');
   return app;
-}
-
-async function say(page: Page, text: string): Promise<void> {
-  await page.getByRole('textbox', { name: 'Message' }).fill(text);
-  await page.keyboard.press('Enter');
 }
 
 async function reload(page: Page): Promise<void> {
@@ -36,7 +27,6 @@ async function reload(page: Page): Promise<void> {
   await loaded;
 }
 
-const conversationIn = (page: Page): Locator => page.getByRole('region', { name: 'Conversation' });
 const questionIn = (page: Page): Locator => conversationIn(page).getByRole('region', { name: 'Question' });
 
 const askWhich: ModelStep = {
@@ -97,7 +87,7 @@ test('a question can be dismissed, and is asked again by an agent that died with
 test('a question can be answered from another window', async () => {
   using home = new TestHome();
   await using first = await startWithProject(home);
-  await using second = await RunningApp.start(home, { slot: 1, environment: environment() });
+  await using second = await RunningApp.start(home, { slot: 1, environment: model.claudeEnvironment });
   await second.page.evaluate(() => api.invoke('app:awaitFeatures'));
   model.script(askWhich);
   await say(first.page, 'Archive the reports');

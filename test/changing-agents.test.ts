@@ -1,10 +1,10 @@
 import { mkdirSync, renameSync, symlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
 
 declare const api: PageApi;
 
@@ -17,10 +17,6 @@ beforeAll(async () => {
 });
 afterAll(() => model[Symbol.asyncDispose]());
 
-const claude = (): Record<string, string> => ({
-  ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
-});
-
 /** A Codex home whose key goes to the scripted model. */
 function configureCodex(folder: string, key: string): void {
   mkdirSync(folder, { recursive: true });
@@ -31,22 +27,12 @@ function configureCodex(folder: string, key: string): void {
   writeFileSync(join(folder, 'auth.json'), JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: key }), { mode: 0o600 });
 }
 
-async function choose(page: Page, what: string, option: string): Promise<void> {
-  await page.getByRole('combobox', { name: what }).click();
-  await page.getByRole('option', { name: option }).click();
-}
-
-async function say(page: Page, text: string): Promise<void> {
-  await page.getByRole('textbox', { name: 'Message' }).fill(text);
-  await page.keyboard.press('Enter');
-}
-
 test('a thread goes on with another agent, which knows what was said, and back again', async () => {
   using home = new TestHome();
   configureCodex(join(home.folder, '.codex'), 'key');
-  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: claude() });
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: model.claudeEnvironment });
   const { page } = app;
-  const conversation = page.getByRole('region', { name: 'Conversation' });
+  const conversation = conversationIn(page);
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   const ask = async (agent: string, question: string, answer: string) => {
     await choose(page, 'Agent', agent);
@@ -74,9 +60,9 @@ test('an agent that fails says why, and the thread goes on with another one', as
   symlinkSync(join(programs, 'codex'), join(dirname(program), 'codex'));
   symlinkSync(join(programs, 'claude'), program);
   const PATH = [dirname(program), dirname(process.execPath), '/usr/bin', '/bin'].join(':');
-  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { ...claude(), PATH } });
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { ...model.claudeEnvironment, PATH } });
   const { page } = app;
-  const conversation = page.getByRole('region', { name: 'Conversation' });
+  const conversation = conversationIn(page);
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(page, 'Agent', 'Claude Code');
   model.script({ text: 'Teal is noted.' });
@@ -136,7 +122,7 @@ test('a sign-in from the settings counts at once, also for what already runs', a
 
   model.script({ text: 'Here I am.' });
   await say(page, 'And now?');
-  await page.getByRole('region', { name: 'Conversation' }).getByText('Here I am.').waitFor();
+  await conversationIn(page).getByText('Here I am.').waitFor();
   expect(model.lastRequest.headers.authorization).toBe('Bearer new-key');
 });
 

@@ -6,6 +6,7 @@ import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { openWindow, RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
+import { choose, say } from './support/person.ts';
 
 declare const api: PageApi;
 
@@ -20,7 +21,7 @@ async function startWithProject(home: TestHome, environment: Record<string, stri
   const app = await RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
     environment: {
-      ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+      ...model.claudeEnvironment,
       ...environment,
     },
   });
@@ -30,11 +31,9 @@ async function startWithProject(home: TestHome, environment: Record<string, stri
 
 /** Has an agent at work that does not come to an end by itself. */
 async function keepAgentBusy(page: Page): Promise<void> {
-  await page.getByRole('combobox', { name: 'Agent' }).click();
-  await page.getByRole('option', { name: 'Claude Code' }).click();
+  await choose(page, 'Agent', 'Claude Code');
   model.script({ text: 'This will take', hang: true });
-  await page.getByRole('textbox', { name: 'Message' }).fill('Round the totals');
-  await page.keyboard.press('Enter');
+  await say(page, 'Round the totals');
   await page.getByText('This will take').waitFor();
 }
 

@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
 
 const claude = join(import.meta.dirname, '../node_modules/.bin/claude');
 let model: ModelServer;
@@ -23,14 +24,13 @@ beforeAll(async () => {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
     environment: {
       PATH: [dirname(program), dirname(process.execPath), '/usr/bin', '/bin'].join(':'),
-      ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+      ...model.claudeEnvironment,
     },
   });
   ({ page } = app);
-  conversation = page.getByRole('region', { name: 'Conversation' });
+  conversation = conversationIn(page);
   await page.getByRole('button', { name: /^Open a folder/ }).click();
-  await page.getByRole('combobox', { name: 'Agent' }).click();
-  await page.getByRole('option', { name: 'Claude Code' }).click();
+  await choose(page, 'Agent', 'Claude Code');
 });
 
 afterAll(async () => {
@@ -51,14 +51,9 @@ function pidOf(argument: string): number | undefined {
   });
 }
 
-async function say(text: string): Promise<void> {
-  await page.getByRole('textbox', { name: 'Message' }).fill(text);
-  await page.keyboard.press('Enter');
-}
-
 test('an overloaded service is named, and the turn can be tried again', async () => {
   model.script({ status: 529, error: 'Overloaded' }, { status: 529, error: 'Overloaded' });
-  await say('Round the totals');
+  await say(page, 'Round the totals');
   await conversation.getByText(/Overloaded.*try again in a moment/).waitFor();
   model.script({ text: 'They are rounded.' });
   await page.getByRole('button', { name: 'Try again' }).click();
@@ -67,14 +62,14 @@ test('an overloaded service is named, and the turn can be tried again', async ()
 
 test('a refused sign-in says what to do', async () => {
   model.script({ status: 401, error: 'invalid x-api-key' }, { status: 401, error: 'invalid x-api-key' });
-  await say('And the taxes?');
+  await say(page, 'And the taxes?');
   await conversation.getByText('Sign in again, then retry this message.').waitFor();
   await app.screenshot('refused-sign-in');
 });
 
 test('an agent that is killed in the middle of its answer loses no word of it', async () => {
   model.script({ text: 'The taxes are next, as soon as', hang: true });
-  await say('Go on');
+  await say(page, 'Go on');
   await conversation.getByText('The taxes are next, as soon as').waitFor();
   const running = await waitFor(() => pidOf('--output-format stream-json'));
   process.kill(running, 'SIGKILL');
@@ -85,7 +80,7 @@ test('an agent that is killed in the middle of its answer loses no word of it', 
 
 test('an agent that is gone from the machine is named', async () => {
   rmSync(program);
-  await say('Are you there?');
+  await say(page, 'Are you there?');
   await page.getByText(/Claude Code.*(not installed|not found|could not be found)/i).first().waitFor();
   await app.screenshot('missing-agent');
 });

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
 
 let model: ModelServer;
 beforeAll(async () => {
@@ -11,30 +11,19 @@ beforeAll(async () => {
 });
 afterAll(() => model[Symbol.asyncDispose]());
 
-/** Claude Code asks the scripted model instead of its own service. */
-const claude = (): Record<string, string> => ({
-  ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
-});
-
-async function say(page: Page, text: string): Promise<void> {
-  await page.getByRole('textbox', { name: 'Message' }).fill(text);
-  await page.keyboard.press('Enter');
-}
-
 test('a conversation grows, asks before it deletes, and goes on after a restart', async () => {
   using home = new TestHome();
   const folder = home.makeFolder('ledger-api');
   const reports = home.makeFolder('ledger-api/old-reports');
   {
-    await using app = await RunningApp.start(home, { dialogAnswers: [[folder]], environment: claude() });
+    await using app = await RunningApp.start(home, { dialogAnswers: [[folder]], environment: model.claudeEnvironment });
     const { page } = app;
     await page.getByRole('button', { name: /^Open a folder/ }).click();
-    await page.getByRole('combobox', { name: 'Agent' }).click();
-    await page.getByRole('option', { name: 'Claude Code' }).click();
+    await choose(page, 'Agent', 'Claude Code');
 
     model.script({ text: 'The totals are rounded twice, once in the sum and once in the view.', paceMs: 150 });
     await say(page, 'Why are the totals off by a cent?');
-    const conversation = page.getByRole('region', { name: 'Conversation' });
+    const conversation = conversationIn(page);
     await conversation.getByText('The totals are', { exact: false }).waitFor();
     await app.screenshot('answer-grows');
     await conversation.getByText('once in the view.').waitFor();
@@ -52,9 +41,9 @@ test('a conversation grows, asks before it deletes, and goes on after a restart'
     expect(await app.stop()).toBe(0);
   }
   {
-    await using app = await RunningApp.start(home, { environment: claude() });
+    await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
     const { page } = app;
-    const conversation = page.getByRole('region', { name: 'Conversation' });
+    const conversation = conversationIn(page);
     await conversation.getByText('They are gone.').waitFor();
     await conversation.getByText('once in the view.').waitFor();
     await app.screenshot('conversation-restored');

@@ -52,7 +52,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
   writeFileSync(join(repo, 'ledger.ts'), 'export {};\n');
   git('add', '.');
   git('commit', '-qm', 'Start');
-  const environment = { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1' };
+  const environment = model.claudeEnvironment;
   const folderOf = (projectId: string, threadId = '') => join(home.configRoot, 'projects', projectId, threadId && `threads/${threadId}`);
   const isRunning = (command: string) => commandsIn(home).includes(command);
 

@@ -2,13 +2,14 @@ import { once } from 'node:events';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import type { Thread } from '../src/lib/types/thread.ts';
 import { processExists } from '../src/main/system/process-exists.ts';
 import { launch, RunningApp, TestHome } from './running-app.ts';
-import { ModelServer } from './support/model-server.ts';
+import { claudeEnvironment, ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
 
 declare const api: PageApi;
 
@@ -18,12 +19,8 @@ beforeAll(async () => {
 });
 afterAll(() => model[Symbol.asyncDispose]());
 
-const environment = (baseUrl = model.url): Record<string, string> => ({
-  ANTHROPIC_BASE_URL: baseUrl, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
-});
-
-async function startWithProject(home: TestHome, baseUrl?: string): Promise<RunningApp> {
-  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: environment(baseUrl) });
+async function startWithProject(home: TestHome, baseUrl = model.url): Promise<RunningApp> {
+  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: claudeEnvironment(baseUrl) });
   await app.page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(app.page, 'Agent', 'Claude Code');
   await choose(app.page, 'Permissions', 'Full Access');
@@ -31,23 +28,11 @@ async function startWithProject(home: TestHome, baseUrl?: string): Promise<Runni
 }
 
 /** An instance of its own beside the first, on the same projects and threads. */
-async function startExtra(home: TestHome, slot = 1, baseUrl?: string): Promise<RunningApp> {
-  const app = await RunningApp.start(home, { slot, environment: environment(baseUrl) });
+async function startExtra(home: TestHome, slot = 1, baseUrl = model.url): Promise<RunningApp> {
+  const app = await RunningApp.start(home, { slot, environment: claudeEnvironment(baseUrl) });
   await app.page.evaluate(() => api.invoke('app:awaitFeatures'));
   return app;
 }
-
-async function choose(page: Page, what: string, option: string): Promise<void> {
-  await page.getByRole('combobox', { name: what }).click();
-  await page.getByRole('option', { name: option }).click();
-}
-
-async function say(page: Page, text: string): Promise<void> {
-  await page.getByRole('textbox', { name: 'Message' }).fill(text);
-  await page.keyboard.press('Enter');
-}
-
-const conversationIn = (page: Page): Locator => page.getByRole('region', { name: 'Conversation' });
 
 /** The one thread there is, as an instance has it. */
 async function threadIn(page: Page): Promise<Thread> {

@@ -1,10 +1,10 @@
 import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
-import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
 
 let model: ModelServer;
 beforeAll(async () => {
@@ -12,27 +12,13 @@ beforeAll(async () => {
 });
 afterAll(() => model[Symbol.asyncDispose]());
 
-const environment = (): Record<string, string> => ({
-  ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
-});
-
 async function startWithProject(home: TestHome, changes: Record<string, string> = {}): Promise<RunningApp> {
-  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { ...environment(), ...changes } });
+  const app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { ...model.claudeEnvironment, ...changes } });
   const { page } = app;
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(page, 'Agent', 'Claude Code');
   await choose(page, 'Permissions', 'Full Access');
   return app;
-}
-
-async function choose(page: Page, what: string, option: string): Promise<void> {
-  await page.getByRole('combobox', { name: what }).click();
-  await page.getByRole('option', { name: option }).click();
-}
-
-async function say(page: Page, text: string): Promise<void> {
-  await page.getByRole('textbox', { name: 'Message' }).fill(text);
-  await page.keyboard.press('Enter');
 }
 
 /** The command lines of all that runs in the home, the app and its window included. */
@@ -48,8 +34,6 @@ function processesIn({ folder }: TestHome): string[] {
   }).filter(Boolean);
 }
 
-const conversationIn = (page: Page): Locator => page.getByRole('region', { name: 'Conversation' });
-
 test('an agent whose app was killed goes on after the next start, and nothing of the old run stays', async () => {
   using home = new TestHome();
   {
@@ -61,7 +45,7 @@ test('an agent whose app was killed goes on after the next start, and nothing of
     await app.stop('SIGKILL');
   }
   model.script({ text: 'test it. All is well.' });
-  await using app = await RunningApp.start(home, { environment: environment() });
+  await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
   const conversation = conversationIn(app.page);
   await conversation.getByText('test it. All is well.').waitFor();
   const words = await conversation.innerText();
@@ -84,7 +68,7 @@ test('a turn that was closed with the app waits until its user wants it to go on
     await conversationIn(app.page).getByText('Once upon a time').waitFor();
     expect(await app.stop()).toBe(0);
   }
-  await using app = await RunningApp.start(home, { environment: environment() });
+  await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
   await conversationIn(app.page).getByText('Reroruv was closed before the agent had finished.').waitFor();
   await app.screenshot('closed-in-a-turn');
   model.script({ text: 'there was a ledger.' });

@@ -4,16 +4,13 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
+import { conversationIn } from './support/person.ts';
 
 let model: ModelServer;
 beforeAll(async () => {
   model = await ModelServer.start();
 });
 afterAll(() => model[Symbol.asyncDispose]());
-
-const claude = (): Record<string, string> => ({
-  ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
-});
 
 const hasFocus = (target: Locator) => target.evaluate(element => element === document.activeElement);
 
@@ -47,7 +44,7 @@ test('a conversation is held by keyboard alone, from the first folder to the day
   const folder = home.makeFolder('ledger-api');
   const reports = home.makeFolder('ledger-api/old-reports');
   {
-    await using app = await RunningApp.start(home, { dialogAnswers: [[folder]], environment: claude() });
+    await using app = await RunningApp.start(home, { dialogAnswers: [[folder]], environment: model.claudeEnvironment });
     const { page } = app;
     await tabTo(page, page.getByRole('button', { name: /^Open a folder/ }));
     await page.keyboard.press('Enter');
@@ -63,7 +60,7 @@ test('a conversation is held by keyboard alone, from the first folder to the day
     model.script({ text: 'The totals are rounded twice.' });
     await page.keyboard.press('Control+l');
     await say(page, 'Why are the totals off by a cent?');
-    const conversation = page.getByRole('region', { name: 'Conversation' });
+    const conversation = conversationIn(page);
     await conversation.getByText('The totals are rounded twice.').waitFor();
 
     model.script({ text: 'The old reports are in the way.', run: `rm -r ${join(folder, 'old-reports')}` }, { text: 'They are gone.' });
@@ -82,9 +79,9 @@ test('a conversation is held by keyboard alone, from the first folder to the day
     expect(await app.stop()).toBe(0);
   }
   {
-    await using app = await RunningApp.start(home, { environment: claude() });
+    await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
     const { page } = app;
-    const conversation = page.getByRole('region', { name: 'Conversation' });
+    const conversation = conversationIn(page);
     await conversation.getByText('They are gone.').waitFor();
     model.script({ text: 'You asked about the totals.' });
     await say(page, 'What did I ask first?');

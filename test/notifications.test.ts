@@ -3,6 +3,7 @@ import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { openWindow, RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
+import { choose, say } from './support/person.ts';
 
 declare const api: PageApi;
 
@@ -29,18 +30,16 @@ test('an agent that ends behind a closed window tells so on the desktop, and a c
   await using app = await RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
     environment: {
-      DBUS_SESSION_BUS_ADDRESS: desktop.address, ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+      DBUS_SESSION_BUS_ADDRESS: desktop.address, ...model.claudeEnvironment,
     },
   });
   const { page } = app;
   await page.evaluate(() => api.invoke('app:awaitFeatures'));
   expect(await page.evaluate(() => api.invoke('notification:test'))).toMatchObject({ status: 'shown' });
   await page.getByRole('button', { name: /^Open a folder/ }).click();
-  await page.getByRole('combobox', { name: 'Agent' }).click();
-  await page.getByRole('option', { name: 'Claude Code' }).click();
+  await choose(page, 'Agent', 'Claude Code');
   model.script({ text: 'The totals are round now.', paceMs: 400 });
-  await page.getByRole('textbox', { name: 'Message' }).fill('Round the totals');
-  await page.keyboard.press('Enter');
+  await say(page, 'Round the totals');
   await page.getByText('The totals').waitFor();
   await page.close({ runBeforeUnload: true });
   const closed = page.waitForEvent('close');

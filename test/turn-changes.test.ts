@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import type { TurnCheckpointSummary } from '../src/lib/types/checkpoint.ts';
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
 
 /** Asks a channel about the newest thread, as the window's own page does. */
 function ask(page: Page, channel: string, ...args: string[]): Promise<TurnCheckpointSummary[]> {
@@ -19,18 +20,16 @@ test('what an agent changed is listed, and can be undone after a restart', async
   using home = new TestHome();
   const notes = join(home.makeFolder('ledger-api'), 'notes.txt');
   writeFileSync(notes, 'one\n');
-  const environment = { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1' };
+  const environment = model.claudeEnvironment;
   let id = '';
   {
     await using app = await RunningApp.start(home, { dialogAnswers: [[join(notes, '..')]], environment });
     const { page } = app;
     await page.getByRole('button', { name: /^Open a folder/ }).click();
-    await page.getByRole('combobox', { name: 'Agent' }).click();
-    await page.getByRole('option', { name: 'Claude Code' }).click();
+    await choose(page, 'Agent', 'Claude Code');
     model.script({ text: 'I add a line.', run: `echo two >> ${notes} && rm -f ${notes}.old` }, { text: 'Both lines are there.' });
-    await page.getByRole('textbox', { name: 'Message' }).fill('Add the second line');
-    await page.keyboard.press('Enter');
-    const conversation = page.getByRole('region', { name: 'Conversation' });
+    await say(page, 'Add the second line');
+    const conversation = conversationIn(page);
     await conversation.getByRole('region', { name: 'Permission request' }).getByRole('button', { name: /^Allow once/ }).click();
     await conversation.getByText('Both lines are there.').waitFor();
     const done = await waitFor(async () => (await ask(page, 'checkpoint:list')).find(({ status }) => status === 'completed'));

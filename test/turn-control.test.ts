@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
 
 declare const api: PageApi;
 
@@ -21,13 +22,13 @@ beforeAll(async () => {
   folder = home.makeFolder('ledger-api');
   app = await RunningApp.start(home, {
     dialogAnswers: [[folder]],
-    environment: { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1' },
+    environment: model.claudeEnvironment,
   });
   ({ page } = app);
-  conversation = page.getByRole('region', { name: 'Conversation' });
+  conversation = conversationIn(page);
   await page.getByRole('button', { name: /^Open a folder/ }).click();
-  await choose('Agent', 'Claude Code');
-  await choose('Permissions', 'Full Access');
+  await choose(page, 'Agent', 'Claude Code');
+  await choose(page, 'Permissions', 'Full Access');
 });
 
 afterAll(async () => {
@@ -36,16 +37,6 @@ afterAll(async () => {
   await model[Symbol.asyncDispose]();
 });
 
-async function choose(what: string, option: string | RegExp): Promise<void> {
-  await page.getByRole('combobox', { name: what }).click();
-  await page.getByRole('option', { name: option }).first().click();
-}
-
-async function say(text: string): Promise<void> {
-  await page.getByRole('textbox', { name: 'Message' }).fill(text);
-  await page.keyboard.press('Enter');
-}
-
 const isDone = () => page.getByRole('button', { name: 'Send' }).waitFor();
 /** How often the reader sees a text. */
 const times = async (text: string) => (await conversation.innerText()).split(text).length - 1;
@@ -53,9 +44,9 @@ const times = async (text: string) => (await conversation.innerText()).split(tex
 test('words that come while a tool runs wait for it, and reach the same turn', async () => {
   const go = join(home.folder, 'go');
   model.script({ text: 'I add up the invoices.', run: `until [ -e ${go} ]; do sleep 0.1; done` }, { text: 'In francs it is 12.' }, { text: 'In francs it is 12.' });
-  await say('Add up the invoices');
+  await say(page, 'Add up the invoices');
   await conversation.getByText('I add up the invoices.').waitFor();
-  await say('In francs, please');
+  await say(page, 'In francs, please');
   await conversation.getByText('In francs, please').waitFor();
   await app.screenshot('words-wait-for-a-tool');
   expect(model.lastRequest.text).not.toContain('In francs, please');
@@ -71,7 +62,7 @@ test('a stopped turn can be undone without what the user saved during it, and th
   writeFileSync(mine, 'before\n');
   writeFileSync(theirs, 'before\n');
   model.script({ text: 'I change a file.', run: `echo changed > ${theirs}` }, { text: 'And now I', hang: true });
-  await say('Change their file');
+  await say(page, 'Change their file');
   await conversation.getByText('And now I').waitFor();
   const thread = await page.evaluate(async () => {
     const [newest] = await api.invoke('thread:listRecent', { limit: 1 });
@@ -94,7 +85,7 @@ test('a stopped turn can be undone without what the user saved during it, and th
   expect([readFileSync(theirs, 'utf8'), readFileSync(mine, 'utf8')]).toEqual(['before\n', 'saved by the user\n']);
 
   model.script({ text: 'We can talk again.' });
-  await say('Are you there?');
+  await say(page, 'Are you there?');
   await conversation.getByText('We can talk again.').waitFor();
   expect(model.lastRequest.text).toContain('Change their file');
   await isDone();
@@ -102,9 +93,9 @@ test('a stopped turn can be undone without what the user saved during it, and th
 
 test('another model goes on where the first one was, also after the conversation was summarised', async () => {
   const before = model.lastRequest.body['model'];
-  await choose('Model', /Haiku/);
+  await choose(page, 'Model', /Haiku/);
   model.script({ text: 'I am the smaller one.' });
-  await say('Who are you now?');
+  await say(page, 'Who are you now?');
   await conversation.getByText('I am the smaller one.').waitFor();
   await isDone();
   expect(model.lastRequest.body['model']).not.toBe(before);
@@ -117,7 +108,7 @@ test('another model goes on where the first one was, also after the conversation
   await conversation.getByText('The conversation so far was summarised for the agent').waitFor();
   await app.screenshot('summarised');
   model.script({ text: 'It was about francs.' });
-  await say('What was it about?');
+  await say(page, 'What was it about?');
   await conversation.getByText('It was about francs.').waitFor();
   expect(model.lastRequest.text).toContain('They talked about invoices in francs.');
   expect(model.lastRequest.text).not.toContain('I change a file.');
@@ -127,7 +118,7 @@ test('another model goes on where the first one was, also after the conversation
 test('a turn that met a usage limit waits for its end, or for the user who knows better', async () => {
   const limit = { status: 429, error: 'Usage limit reached, resets in 2 hours' };
   model.script(limit, limit, limit);
-  await say('Count the francs');
+  await say(page, 'Count the francs');
   await page.getByText(/Goes on by itself at/).waitFor();
   await app.screenshot('usage-limit');
   model.script({ text: 'There are twelve.' });

@@ -4,6 +4,7 @@ import { delimiter, join } from 'node:path';
 import { ClaudeCodeDriver, type ClaudeProviders, type ClaudeSecrets } from '../../src/main/drivers/claude-code/claude-code-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
+import { claudeEnvironment } from './model-server.ts';
 
 const programs = join(import.meta.dirname, '../../node_modules/.bin');
 
@@ -16,8 +17,7 @@ export class ClaudeHome {
   constructor(modelUrl: string) {
     for (const name of ['project', 'home', 'tmp']) mkdirSync(join(this.folder, name));
     this.environment = {
-      HOME: join(this.folder, 'home'), PATH: [programs, process.env['PATH']].join(delimiter), ANTHROPIC_BASE_URL: modelUrl, ANTHROPIC_AUTH_TOKEN: 'token',
-      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+      HOME: join(this.folder, 'home'), PATH: [programs, process.env['PATH']].join(delimiter), ...claudeEnvironment(modelUrl),
     };
   }
 

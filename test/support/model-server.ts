@@ -60,6 +60,10 @@ const APIS: readonly ModelApi[] = [anthropicMessages, openAiChat, openAiResponse
 const SIDE_TEXT = 'Side answer';
 const OVER = '(The script is over)';
 
+export const claudeEnvironment = (url: string): Record<string, string> => ({
+  ANTHROPIC_BASE_URL: url, ANTHROPIC_AUTH_TOKEN: 'token', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1', CLAUDE_CODE_MAX_RETRIES: '1',
+});
+
 /** A model that follows a script, on this machine. Agents that ask it for a title or a summary take no step of it. */
 export class ModelServer {
   readonly url: string;
@@ -90,6 +94,11 @@ export class ModelServer {
   /** Replaces what is left of the script. */
   script(...steps: ModelStep[]): void {
     this.#steps.splice(0, Infinity, ...steps);
+  }
+
+  /** Makes Claude Code ask this model instead of its own service. */
+  get claudeEnvironment(): Record<string, string> {
+    return claudeEnvironment(this.url);
   }
 
   get lastRequest(): ModelRequest {

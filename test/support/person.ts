@@ -1,0 +1,14 @@
+import type { Locator, Page } from 'playwright-core';
+
+/** What a person does in the window's conversation, by the names they see. */
+export async function choose(page: Page, what: string, option: string | RegExp): Promise<void> {
+  await page.getByRole('combobox', { name: what }).click();
+  await page.getByRole('option', { name: option }).first().click();
+}
+
+export async function say(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Message' }).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+export const conversationIn = (page: Page): Locator => page.getByRole('region', { name: 'Conversation' });
