@@ -51,6 +51,19 @@ describe('files', () => {
     await page.getByRole('button', { name: 'Save mine' }).click();
     await soon(() => page.evaluate(() => standIn.world.texts['README.md'])).toBe('Mine');
     await soon(() => page.getByText('not saved').count()).toBe(0);
+
+    await text.fill('a tax, a Tax and taxes');
+    await text.press('Control+f');
+    const find = page.getByRole('search', { name: 'Find in file' });
+    await page.keyboard.type('tax');
+    await page.keyboard.press('Enter');
+    await find.getByText(/^[123] of 3$/).waitFor();
+    await find.getByRole('button', { name: 'Replace' }).click();
+    await find.getByRole('textbox', { name: 'Replace with' }).fill('fee');
+    await find.getByRole('button', { name: 'Replace all' }).click();
+    await soon(() => text.innerText()).toBe('a fee, a fee and feees');
+    await page.keyboard.press('Escape');
+    await soon(() => find.count()).toBe(0);
   });
 });
 

@@ -25,7 +25,7 @@ const surfaces = EditorView.theme({
   '.cm-selectionMatch, .cm-searchMatch': { backgroundColor: 'transparent', outline: '1px solid var(--line-strong)' },
   '.cm-searchMatch-selected': { backgroundColor: 'var(--selected)' },
   '.cm-panels, .cm-tooltip': { color: 'var(--ink)', backgroundColor: 'var(--float)', border: '0', boxShadow: 'var(--shadow)' },
-  '.cm-panel.cm-search': { font: 'var(--t-ui)', padding: '8px' },
+  '.cm-panels.cm-panels-top': { position: 'absolute', left: 'auto', right: '16px', maxWidth: 'calc(100% - 32px)', borderRadius: '0 0 var(--radius-float) var(--radius-float)' },
   '.cm-textfield': { font: 'var(--t-ui)', color: 'var(--ink)', background: 'var(--page)', border: '1px solid var(--edge)', borderRadius: 'var(--radius)' },
   '.cm-button': { font: 'var(--t-ui)', color: 'var(--ink)', background: 'none', border: '1px solid var(--edge)', borderRadius: 'var(--radius)' },
   '.cm-tooltip-autocomplete ul li[aria-selected]': { color: 'var(--ink)', background: 'var(--selected)' },

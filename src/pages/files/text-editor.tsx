@@ -7,6 +7,7 @@ import { basicSetup, EditorView } from 'codemirror';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { EditedFile, EditedFiles } from '../state/edited-files.ts';
 import { editorLook } from './editor-look.ts';
+import { findBar } from './find-bar.tsx';
 
 const language = new Compartment();
 const otherVersion = new Compartment();
@@ -84,7 +85,7 @@ function stateOf(content: string): EditorState {
     extensions: [
       // Whatever ends the lines stays as it is in the file.
       EditorState.lineSeparator.of(/\r\n/.test(content) && !/[^\r]\n/.test(content) ? '\r\n' : '\n'),
-      keymap.of([{ key: 'Mod-s', run: save, preventDefault: true }]), basicSetup, EditorView.lineWrapping, editorLook, language.of([]), otherVersion.of([]),
+      keymap.of([{ key: 'Mod-s', run: save, preventDefault: true }]), findBar, basicSetup, EditorView.lineWrapping, editorLook, language.of([]), otherVersion.of([]),
     ],
   });
 }

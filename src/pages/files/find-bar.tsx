@@ -1,0 +1,90 @@
+import {
+  closeSearchPanel, findNext, findPrevious, getSearchQuery, replaceAll, replaceNext, search, SearchQuery, setSearchQuery,
+} from '@codemirror/search';
+import type { EditorState, Text } from '@codemirror/state';
+import { EditorView, runScopeHandlers, type Panel } from '@codemirror/view';
+import { ArrowDown, ArrowUp, ChevronRight, X } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import { createRoot } from 'react-dom/client';
+
+const MOST_COUNTED = 1_000;
+
+/** Finds and replaces inside an editor's text, in a bar that floats over it. */
+export const findBar = search({ literal: true, createPanel });
+
+function createPanel(view: EditorView): Panel {
+  const dom = document.createElement('div');
+  const root = createRoot(dom);
+  const draw = (state: EditorState) => root.render(<FindBar view={view} state={state} />);
+  draw(view.state);
+  // The editor may end while the page is being drawn.
+  return { dom, top: true, update: ({ state }) => draw(state), destroy: () => setTimeout(() => root.unmount()) };
+}
+
+function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
+  const query = getSearchQuery(state);
+  const field = useRef<HTMLInputElement>(null);
+  const [replacing, setReplacing] = useState(false);
+  const { doc, selection: { main: { from, to } } } = state;
+  const matches = useMemo(() => matchesOf(query, doc), [query, doc]);
+  const active = matches.findIndex(match => match.from === from && match.to === to) + 1;
+  useEffect(() => field.current?.select(), []);
+
+  const change = (changed: { search: string } | { replace: string }) => {
+    const next = new SearchQuery({ search: query.search, replace: query.replace, literal: true, ...changed });
+    const nearest = 'search' in changed && next.valid ? nearestMatch(next, state) : undefined;
+    view.dispatch({ effects: setSearchQuery.of(next), ...(nearest && { selection: { anchor: nearest.from, head: nearest.to }, scrollIntoView: true }) });
+  };
+  const keys = (event: KeyboardEvent) => {
+    if (!runScopeHandlers(view, event.nativeEvent, 'search-panel')) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  return (
+    <div className="find-bar" role="search" aria-label="Find in file" onKeyDown={keys}>
+      {!state.readOnly && (
+        <button type="button" className="icon fold" aria-label="Replace" title="Replace" aria-expanded={replacing} onClick={() => setReplacing(!replacing)}><ChevronRight className="i" /></button>
+      )}
+      <input ref={field} className="field" main-field="true" placeholder="Find" aria-label="Find" value={query.search}
+        onChange={event => change({ search: event.target.value })} onKeyDown={event => { if (event.key === 'Enter') (event.shiftKey ? findPrevious : findNext)(view); }} />
+      <span className="fact" role="status">{query.search && countOf(matches.length, active)}</span>
+      <button type="button" className="icon" aria-label="Previous match" title="Previous match" onClick={() => findPrevious(view)}><ArrowUp className="i" /></button>
+      <button type="button" className="icon" aria-label="Next match" title="Next match" onClick={() => findNext(view)}><ArrowDown className="i" /></button>
+      <button type="button" className="icon" aria-label="Close the search" title="Close the search" onClick={() => closeSearchPanel(view)}><X className="i" /></button>
+      {replacing && !state.readOnly && (
+        <div className="replace">
+          <input className="field" placeholder="Replace with" aria-label="Replace with" value={query.replace} onChange={event => change({ replace: event.target.value })} onKeyDown={event => { if (event.key === 'Enter') replaceNext(view); }} />
+          <button type="button" className="quiet" onClick={() => replaceNext(view)}>Replace</button>
+          <button type="button" className="quiet" onClick={() => replaceAll(view)}>Replace all</button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface Match {
+  from: number;
+  to: number;
+}
+
+function matchesOf(query: SearchQuery, text: Text): Match[] {
+  const matches: Match[] = [];
+  if (!query.valid) return matches;
+  const cursor = query.getCursor(text);
+  for (let next = cursor.next(); !next.done && matches.length < MOST_COUNTED; next = cursor.next()) matches.push({ ...next.value });
+  return matches;
+}
+
+/** From the cursor on, else from the start. */
+function nearestMatch(query: SearchQuery, state: EditorState): Match | undefined {
+  const behind = query.getCursor(state, state.selection.main.from).next();
+  const found = behind.done ? query.getCursor(state).next() : behind;
+  return found.done ? undefined : found.value;
+}
+
+function countOf(count: number, active: number): string {
+  if (count === 0) return 'Nothing found';
+  const all = count === MOST_COUNTED ? `${MOST_COUNTED}+` : String(count);
+  return active ? `${active} of ${all}` : all;
+}
