@@ -4,6 +4,10 @@ import '@xterm/xterm/css/xterm.css';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { TerminalScreen, TerminalSize } from '../state/terminals.ts';
 
+/** What programs can ask for by name. */
+const HUES = ['Black', 'Red', 'Green', 'Yellow', 'Blue', 'Magenta', 'Cyan', 'White'];
+/** Shells draw their icons with these, where they are installed. */
+const NERD_FONT_ICONS = "'JetBrainsMono Nerd Font Mono', 'Symbols Nerd Font Mono'";
 const ADDRESS = /https?:\/\/[^\s"'<>]+[^\s"'<>.,;:!?)\]]/g;
 
 /** A terminal of the main process on the page. */
@@ -58,11 +62,14 @@ function isForWindow({ ctrlKey, shiftKey, metaKey, key }: KeyboardEvent): boolea
 
 function look() {
   const style = getComputedStyle(document.documentElement);
-  const colour = (name: string): string => style.getPropertyValue(name).trim();
-  const size = Number(colour('--text')) || 1;
+  const colour = (name: string): string => style.getPropertyValue(`--color-terminal-${name}`).trim();
+  const size = Number(style.getPropertyValue('--text')) || 1;
   return {
-    fontFamily: '"JetBrains Mono", ui-monospace, monospace', fontSize: 12.5 * size, lineHeight: 1.25,
-    theme: { background: colour('--ground'), foreground: colour('--ink'), cursor: colour('--ink'), cursorAccent: colour('--ground'), selectionBackground: colour('--line-strong') },
+    fontFamily: `"JetBrains Mono", ${NERD_FONT_ICONS}, ui-monospace, monospace`, fontSize: 12.5 * size, lineHeight: 1.25,
+    theme: {
+      background: colour('background'), foreground: colour('foreground'), cursor: colour('cursor'), cursorAccent: colour('background'), selectionBackground: colour('selection'),
+      ...Object.fromEntries(HUES.flatMap(hue => [[hue.toLowerCase(), colour(hue.toLowerCase())], [`bright${hue}`, colour(`bright-${hue.toLowerCase()}`)]])),
+    },
   };
 }
 
