@@ -1,2 +1,2 @@
 const version = new URLSearchParams(location.search).get('version');
-if (version) document.getElementById('version').textContent = `v${version.replace(/^v/i, '')}`;
+if (version) document.getElementById('splash-version').textContent = `v${version.replace(/^v/i, '')}`;
