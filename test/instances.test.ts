@@ -71,6 +71,9 @@ test('two instances show each other what they do, and neither loses a setting of
   await second.page.evaluate((names) => api.invoke('thread:update', ...names, { title: 'Ledgers of this year' }), [projectId, id] as const);
   await first.page.getByRole('button', { name: 'Ledgers of this year' }).waitFor();
 
+  launch(home, { paths: [home.makeFolder('sketches')] });
+  await second.page.getByRole('heading', { name: 'sketches' }).waitFor();
+
   await Promise.all([
     first.page.evaluate(() => api.config.update({ resumeWorkOnRestart: false })),
     second.page.evaluate(() => api.config.update({ autoRetryAfterReset: false })),

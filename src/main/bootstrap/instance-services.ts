@@ -70,6 +70,8 @@ export function createInstanceServices(
   const threads = new ThreadRepo(database);
   const readThreads = (ids: readonly string[]) => threads.listByIdsViaWorker(ids);
   const crossInstanceThreads = new CrossInstanceThreadService({ instances, readThreads, broadcast: threadBroadcast });
+  // At once: what the others change behind the first look of a page comes only here.
+  crossInstanceThreads.start();
   const foreignRuns = new ForeignRunService({ database, instances, windows, readThreads, broadcast: threadBroadcast });
 
   const handoffBus = new InstanceHandoffBus({ directory: join(root, 'instances/handoff') });
@@ -92,7 +94,6 @@ export function createInstanceServices(
       transfers.registerIpc(ipc);
     },
     async start() {
-      crossInstanceThreads.start();
       foreignRuns.start();
       transfers.start();
       await eventBus.start();
