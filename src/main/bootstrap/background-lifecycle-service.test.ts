@@ -56,6 +56,12 @@ test.each([
   life.service.stop();
 });
 
+test('a launch that another program steers shows no icon', async () => {
+  const { service, trays } = await setUp({ optedOut: true });
+  expect([trays.length, service.shouldPark()]).toEqual([0, false]);
+  service.stop();
+});
+
 test('a parked app stays as long as there is work, and quits when that runs out', async () => {
   const releaseWindowServices = vi.fn();
   const { service, state, window, notices, done, setReason } = await setUp({ releaseWindowServices });

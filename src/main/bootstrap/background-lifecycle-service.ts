@@ -40,6 +40,8 @@ export interface BackgroundCollaborators {
   createTray(options: TrayOptions): Tray;
   /** The folder of the icon's pictures. */
   trayArt: string;
+  /** This launch never shows an icon. */
+  optedOut?: boolean;
   notifications: Notifications;
   /** Absent when there can be no other. */
   instances?: BackgroundInstances;
@@ -224,7 +226,7 @@ export class BackgroundLifecycleService {
 
   /** The icon is there exactly when the app may live in the background and this instance is the one that does. */
   syncTray(): void {
-    const wanted = !this.#stopped && this.backgroundEnabled && this.#role() === 'owner';
+    const wanted = !this.#stopped && !this.#with.optedOut && this.backgroundEnabled && this.#role() === 'owner';
     if (!wanted) this.#destroyTray();
     else if (this.#tray) this.#redraw();
     else this.#createTray();

@@ -17,6 +17,7 @@ import type { BootstrapState } from './boot-state.ts';
 import { CleanShutdownStore } from './clean-shutdown-store.ts';
 import { describeLostPage, type FatalProblem } from './fatal-problem.ts';
 import { handleFatalStartup } from './fatal-recovery.ts';
+import { readLaunchOptions } from './launch-options.ts';
 import { MainWindow } from './main-window.ts';
 import { QuitController } from './quit.ts';
 import { launchCommand, queueAppRelaunch } from './relaunch.ts';
@@ -48,6 +49,7 @@ export interface DesktopLife {
 export function createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services }: DesktopLifeOptions): DesktopLife {
   const { app, windows, dialogs } = shell;
   const { database, storage, instances, openWith } = services;
+  const { probe } = readLaunchOptions();
   const windowState = new WindowStateService(root);
   state.cleanShutdownStore = new CleanShutdownStore(root);
 
@@ -72,7 +74,7 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
     bridge: join(programRoot, 'out/preload/main.js'),
     windowInfo: {
       trafficLight: process.platform === 'darwin' ? { present: true, side: 'left', offset: 80 } : { present: false, side: null, offset: 0 },
-      buildEnvironment: isUnpackagedLaunch() ? 'dev' : 'production',
+      buildEnvironment: probe ? 'probe' : isUnpackagedLaunch() ? 'dev' : 'production',
     },
     shippedBuild: !isUnpackagedLaunch(),
     isTrustedNavigation: services.isTrustedNavigation,
@@ -81,7 +83,7 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
   });
   const extraInstances = new ExtraInstances({ root, command: launchCommand(), dialogs, instances });
   const background = new BackgroundLifecycleService({
-    root, state, storage, windows, instances,
+    root, state, storage, windows, instances, optedOut: probe,
     createTray: (options) => createTray(sessionBus, options),
     trayArt: join(programRoot, 'out/renderer/tray'),
     notifications: createNotifications(sessionBus, { appName: APP_NAME, desktopEntry: APP_SLUG }),

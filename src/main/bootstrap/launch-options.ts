@@ -8,15 +8,21 @@ export interface LaunchOptions {
   dialogAnswers?: string;
   /** The device counts as offline while this file exists, and nobody outside is asked. */
   offlineMark?: string;
+  /** Another program started this launch to steer it; the user's panel and sign-in are left alone. */
+  probe: boolean;
 }
 
 /** Switches for development and tests; an installed build follows only the choice of the browser. */
 export function readLaunchOptions(environment: NodeJS.ProcessEnv = process.env, unpackaged = isUnpackagedLaunch()): LaunchOptions {
-  const { RERORUV_BROWSER: browser, RERORUV_BROWSER_FLAGS: flags, RERORUV_TEST_DIALOG_ANSWERS: dialogAnswers, RERORUV_TEST_OFFLINE_MARK: offlineMark } = environment;
+  const {
+    RERORUV_BROWSER: browser, RERORUV_BROWSER_FLAGS: flags, RERORUV_PROBE_CONTROL: probeControl,
+    RERORUV_TEST_DIALOG_ANSWERS: dialogAnswers, RERORUV_TEST_OFFLINE_MARK: offlineMark,
+  } = environment;
   return {
     ...(browser && { browser }),
     browserFlags: unpackaged && flags ? flags.split(' ') : [],
     ...(unpackaged && dialogAnswers && { dialogAnswers }),
     ...(unpackaged && offlineMark && { offlineMark }),
+    probe: unpackaged && probeControl === '1',
   };
 }
