@@ -59,7 +59,7 @@ function Content() {
   if (loading.state === 'failed') {
     return <main className="first alone"><StateLine mark="fail" action={<button type="button" className="plain" onClick={() => void workspace.load()}>Try again</button>}>{loading.message}</StateLine></main>;
   }
-  if (sheet?.kind === 'settings') return <SettingsView page={sheet.page} />;
+  if (sheet?.kind === 'settings') return <SettingsView page={sheet.page} setting={sheet.setting} />;
   if (empty) return <><FirstStart /><Ready mounted={0} /></>;
   if (sheet?.kind === 'changes' && open) return <><ThreadsHead /><ThreadList /><ChangesWide changes={open.changes} title={workspace.openThread()?.title ?? ''} /></>;
   if (sheet?.kind === 'files' && folder) return <><ThreadsHead /><ThreadList /><FilesWide folder={folder} title={workspace.openThread()?.title ?? ''} /></>;

@@ -1,4 +1,5 @@
 import type { AcpAgentSettings } from '../../src/lib/types/acp-agent.ts';
+import type { RateLimitWindow } from '../../src/lib/types/account-usage.ts';
 import type { HarnessAccount, TerminalHandoff } from '../../src/lib/types/harness.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
 
@@ -6,6 +7,16 @@ const account = (id: string, harnessId: string, providerId: string, providerName
   id, harnessId, providerId, providerName, label, containerKind: 'legacy-default', createdAt: 1, updatedAt: 1, ...rest,
 });
 const handoff = (title: string, command: string, ...args: string[]): TerminalHandoff => ({ kind: 'terminal', title, command, args });
+
+const HOUR = 3_600_000;
+const limitsAt = (fiveHours: number, week: number, resetsIn: number): RateLimitWindow[] => [
+  { id: 'five_hour', label: '5-hour limit', usedPercent: fiveHours, windowMinutes: 300, resetsAt: Date.now() + resetsIn },
+  { id: 'seven_day', label: 'Weekly limit', usedPercent: week, windowMinutes: 10_080, resetsAt: Date.now() + 60 * HOUR },
+];
+const limits: Record<string, RateLimitWindow[]> = {
+  work: [...limitsAt(62, 44, 2 * HOUR), { id: 'seven_day_opus', label: 'Weekly opus limit', usedPercent: 83, windowMinutes: 10_080, model: 'opus', resetsAt: Date.now() + 60 * HOUR }],
+  private: limitsAt(100, 71, HOUR),
+};
 
 /** Installs, sign-ins and the agents that the person added. */
 export function harnessAnswers(standIn: StandIn): Handlers {
@@ -20,6 +31,9 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     'harnessUpdates:check': harnessId => ({ harnessId, state: 'current' }),
     'harnessUpdates:handoff': () => handoff('Update Claude Code', 'claude', 'update'),
     'harnessInstall:handoff': () => handoff('Install Antigravity', 'npm', 'install', '-g', 'agy'),
+    'harnessAutoUpdate:list': () => ({}),
+    'harnessAutoUpdate:set': () => undefined,
+    'agent:refreshAccountUsage': ({ harnessId = '', providerId = '', accountId = '' }) => (limits[accountId] ? [{ harnessId, providerId, accountId, rateLimits: limits[accountId] }] : []),
     'agent:restartHarnessRuntime': harnessId => ({ harnessId, restarted: true, interruptedSessions: 0 }),
     'providerAccounts:list': harnessId => accounts.filter(each => harnessId === undefined || each.harnessId === harnessId),
     'providerAccounts:beginLogin': harnessId => ({ ...handoff('Sign in to Codex CLI', 'codex', 'login'), ...(harnessId === 'claude-code' && { accountId: 'pending' }) }),

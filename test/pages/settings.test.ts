@@ -33,8 +33,8 @@ test('an archived thread comes back, and the closing chord leaves first the sett
 
 test('new threads begin with the model that was chosen for all', async () => {
   const page = await host.open({ scenario: 'busy' });
-  await openSettings(page, 'Agents');
-  await page.getByRole('radio', { name: 'Always this one' }).click();
+  await openSettings(page, 'Models and profiles');
+  await page.getByRole('radio', { name: 'Always the same' }).click();
   await page.getByRole('combobox', { name: 'Model of new threads', exact: true }).click();
   await page.getByRole('option', { name: 'GPT-5.2 Codex' }).click();
   await expect.poll(() => callsOf(page, 'config:update')).toHaveLength(2);

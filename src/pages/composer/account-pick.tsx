@@ -1,15 +1,41 @@
 import { useEffect } from 'react';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
+import { keyOf } from '../state/quotas.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { percent } from '../ui/amounts.ts';
+import { isTight, limitSentence, spanOf, tightest, usedShare } from '../ui/limits.tsx';
 import { Pick } from '../ui/pick.tsx';
+import { useNow } from '../ui/use-now.ts';
 
-/** Whose account does the next turn, where the agent has several. */
+/** The app has enough to do when a thread opens. */
+const ASK_AFTER_MS = 3_000;
+
+/** Whose account does the next turn, where the agent has several, and how near its limit is. */
 export function AccountPick({ settings, onChange }: { settings: ThreadSettings; onChange: (accountId: string) => void }) {
-  const { accounts } = useWorkspace().harnesses;
-  const own = useStore(accounts.list).filter(account => account.harnessId === settings.harnessId && account.providerId === settings.providerId && !account.hidden);
+  const { harnesses: { accounts }, quotas } = useWorkspace();
+  const now = useNow(60_000);
+  useStore(accounts.list);
+  const known = useStore(quotas.known);
+  const { harnessId, providerId } = settings;
+  const own = accounts.of(harnessId, providerId);
+  const taken = accounts.takenBy(settings);
+  const accountId = taken?.id;
   useEffect(() => { if (!accounts.list.get().length) void accounts.load(); }, [accounts]);
-  const taken = own.find(({ id }) => id === settings.accountId) ?? own.find(({ isDefault }) => isDefault) ?? own[0];
-  if (!taken || own.length < 2) return null;
-  return <Pick label="Account" value={taken.id} onChange={onChange} choices={own.map(({ id, label }) => ({ value: id, label }))}><span>{taken.label}</span></Pick>;
+  useEffect(() => {
+    if (!harnessId || !providerId) return;
+    const timer = setTimeout(() => void quotas.refresh({ harnessId, providerId, ...(accountId && { accountId }) }), ASK_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [quotas, harnessId, providerId, accountId]);
+
+  if (!harnessId || !providerId) return null;
+  const limitOf = (id: string | undefined) => tightest(known.get(keyOf({ harnessId, providerId, ...(id && { accountId: id }) })), now);
+  const limit = limitOf(accountId);
+  const used = limit && <span className={isTight(limit, now) ? 'near' : 'roomy'} title={limitSentence(limit, now)}>{percent(usedShare(limit, now) ?? 0)} of {spanOf(limit)}</span>;
+  if (!taken || own.length < 2) return used ? <span className="fact quota">{used}</span> : null;
+  const choices = own.map(({ id, label }) => {
+    const near = limitOf(id);
+    return { value: id, label, ...(near && { note: limitSentence(near, now) }) };
+  });
+  return <Pick label="Account" value={taken.id} onChange={onChange} onOpen={() => own.forEach(account => void quotas.refresh({ ...account, accountId: account.id }))} choices={choices}><span>{taken.label}</span>{used}</Pick>;
 }

@@ -2,7 +2,8 @@ import { memo } from 'react';
 import type { PermissionLevel } from '../../lib/permission-level.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { findModel, selectModel } from '../state/catalogs.ts';
-import { useStore } from '../state/store.ts';
+import { selectionOf, settingsOf } from '../state/profiles.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
 import { AccountPick } from './account-pick.tsx';
@@ -14,7 +15,8 @@ const PERMISSIONS: { value: PermissionLevel; label: string; note: string }[] = [
 
 /** Who does the next turn, with which model, and how much it may do unasked. */
 export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Thread }) {
-  const { catalogs, harnesses, threads } = useWorkspace();
+  const { catalogs, harnesses, threads, settings: preferences } = useWorkspace();
+  const profiles = useSelected(preferences.config, config => config?.modelProfiles) ?? [];
   const list = useStore(catalogs.list);
   const reading = useStore(catalogs.reading);
   const rows = useStore(harnesses.rows);
@@ -28,15 +30,19 @@ export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Threa
   const levels = model?.thinkingPresets ?? [];
   const level = levels.find(preset => preset.id === settings.thinkingLevel);
 
+  const choose = (next: ThreadSettings) => { change(next); void preferences.followModel(next); };
   const chooseHarness = (harnessId: string) => {
     const catalog = list.find(each => each.harnessId === harnessId && each.models.length);
-    if (catalog?.models[0] && harnessId !== settings.harnessId) change(selectModel(catalog, catalog.models[0], settings));
+    if (catalog?.models[0] && harnessId !== settings.harnessId) choose(selectModel(catalog, catalog.models[0], settings));
   };
   const chooseModel = (key: string) => {
+    const profile = profiles.find(({ id }) => keyOf(PROFILE, id) === key);
+    const its = profile && list.find(each => each.harnessId === profile.harnessId && each.id === profile.providerId);
+    if (profile) return its ? choose(settingsOf(profile, its, settings)) : undefined;
     const [providerId, modelId] = readKey(key);
     const catalog = offered.find(each => each.id === providerId);
     const chosen = catalog?.models.find(each => each.id === modelId);
-    if (catalog && chosen) change(selectModel(catalog, chosen, settings));
+    if (catalog && chosen) choose(selectModel(catalog, chosen, settings));
   };
 
   if (!harnessIds.length) return <span className="fact none">{reading ? 'Asking the agents for their models' : 'No agent offers a model yet'}</span>;
@@ -47,7 +53,10 @@ export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Threa
       </Pick>
       {settings.harnessId && (
         <Pick label="Model" value={keyOf(settings.providerId, settings.modelId)} onChange={chooseModel}
-          choices={offered.flatMap(catalog => catalog.models.map(each => ({ value: keyOf(catalog.id, each.id), label: each.name, ...(offered.length > 1 && { note: catalog.name }) })))}>
+          choices={[
+            ...profiles.filter(profile => findModel(list, selectionOf(profile))).map(profile => ({ value: keyOf(PROFILE, profile.id), label: profile.name, note: 'Profile' })),
+            ...offered.flatMap(catalog => catalog.models.map(each => ({ value: keyOf(catalog.id, each.id), label: each.name, ...(offered.length > 1 && { note: catalog.name }) }))),
+          ]}>
           <b>{model?.name ?? settings.modelId ?? 'Choose a model'}</b>
         </Pick>
       )}
@@ -62,6 +71,8 @@ export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Threa
   );
 });
 
+/** No provider is called that. */
+const PROFILE = ':profile';
 const keyOf = (providerId = '', modelId = ''): string => JSON.stringify([providerId, modelId]);
 
 function readKey(key: string): string[] {

@@ -1,4 +1,4 @@
-import type { CSSProperties, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { UsageUpdatedEvent } from '../../lib/types/agent-event.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
@@ -9,6 +9,7 @@ import { useStore } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
+import { Scale } from '../ui/scale.tsx';
 import { atTime, clock } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
 import { kindOf, lineOf } from './tools.ts';
@@ -68,11 +69,6 @@ function brokeOff({ status, lastErrorAt, lastActivity, settings }: Thread): bool
 
 function Strip({ mark, children }: { mark: MarkName; children: ReactNode }) {
   return <div className="strip" role="status" aria-live="off"><div className="col"><Mark name={mark} />{children}</div></div>;
-}
-
-export function Scale({ value, ticks, label }: { value: number; ticks: number; label: string }) {
-  const style: CSSProperties & Record<`--${string}`, number> = { '--v': value, '--n': ticks };
-  return <span className="scale" style={style} role="img" aria-label={label} />;
 }
 
 function Figures({ thread, usage }: { thread: Thread; usage: UsageUpdatedEvent | null }) {

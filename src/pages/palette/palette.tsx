@@ -36,7 +36,7 @@ function useHits(query: string): Hit[] {
 
   return useMemo(() => {
     const commands = commandsFor(workspace)
-      .map(command => ({ command, rank: rankOf(command.title, query) }))
+      .map(command => ({ command, rank: rankOf(command.title, query) || rankOf(`${command.title} ${command.also ?? ''}`, query) / 4 }))
       .filter(each => each.rank > 0)
       .sort((a, b) => b.rank - a.rank)
       .slice(0, MOST_COMMANDS)

@@ -1,8 +1,11 @@
 import { useState } from 'react';
+import { APP_NAME } from '../../lib/brand.ts';
 import type { AppConfig, BackgroundMode, ContrastLevel } from '../../lib/types/app-config.ts';
 import { TEXT_SIZES } from '../state/appearance.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { percent } from '../ui/amounts.ts';
+import { installedFonts } from '../ui/installed-fonts.ts';
 import { Pick } from '../ui/pick.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { Tick } from '../ui/tick.tsx';
@@ -11,48 +14,43 @@ import { Setting } from './setting.tsx';
 
 const THEMES: Choice<string>[] = [{ value: 'system', label: 'Like the system' }, { value: 'light', label: 'Light' }, { value: 'dark', label: 'Dark' }];
 const CONTRASTS: Choice<ContrastLevel>[] = [{ value: 'normal', label: 'Normal' }, { value: 'more', label: 'More' }, { value: 'intense', label: 'Intense' }];
-const BACKGROUND: Choice<BackgroundMode>[] = [{ value: 'off', label: 'Quits' }, { value: 'scheduled', label: 'Stays for planned work' }, { value: 'always', label: 'Stays' }];
-const QUESTIONS = [1, 2, 3, 4, 5, 6, 8, 10];
+const BACKGROUND: (Choice<BackgroundMode> & { note: string })[] = [
+  { value: 'off', label: 'Quit', note: 'Running turns stop, after a question.' },
+  { value: 'scheduled', label: 'Finish the work first', note: `${APP_NAME} goes on without a window until nothing is left to do.` },
+  { value: 'always', label: 'Keep running', note: `${APP_NAME} stays until you quit it.` },
+];
+const ZOOMS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2];
+const OWN_FONT = '';
 const SYSTEM_EDITOR = 'system';
-const MINUTE = 60_000;
-const WAITS = [1, 5, 15, 30, 60, 240];
 
 export function GeneralSettings() {
-  const { settings, harnesses } = useWorkspace();
-  const hasCodex = useStore(harnesses.rows)?.some(row => row.id === 'codex' && row.status === 'available');
+  const { settings } = useWorkspace();
   const config = useStore(settings.config);
+  const [fonts] = useState(installedFonts);
   if (!config) return null;
   const change = (patch: Partial<AppConfig>) => void settings.change(patch);
-  const sizes = [...new Set([...TEXT_SIZES, config.appFontSize])].sort((a, b) => a - b);
-  const waits = [...new Set([...WAITS.map(minutes => minutes * MINUTE), config.questionTimeoutMs])].sort((a, b) => a - b);
+  const staysInBackground = config.backgroundMode !== 'off';
 
   return (
     <div className="sheet-of-settings">
       <h2>Look</h2>
       <Setting name="Theme"><Segments label="Theme" choices={THEMES} value={config.theme === 'light' || config.theme === 'dark' ? config.theme : 'system'} onChange={theme => change({ theme })} /></Setting>
-      <Setting name="Text size"><Pick label="Text size" className="pick boxed" choices={sizes.map(size => ({ value: size, label: `${size} px` }))} value={config.appFontSize} onChange={appFontSize => change({ appFontSize })} /></Setting>
+      <Setting name="Font"><Pick label="Font" className="pick boxed" value={config.fontFamily} onChange={fontFamily => change({ fontFamily })} choices={[
+        { value: OWN_FONT, label: 'IBM Plex Sans', note: `Comes with ${APP_NAME}` }, ...[...new Set([...fonts, config.fontFamily])].filter(Boolean).map(family => ({ value: family, label: family })),
+      ]} /></Setting>
+      <Setting name="Text size"><Pick label="Text size" className="pick boxed" choices={withOwn(TEXT_SIZES, config.appFontSize).map(size => ({ value: size, label: `${size} px` }))} value={config.appFontSize} onChange={appFontSize => change({ appFontSize })} /></Setting>
+      <Setting name="Zoom" note="Makes everything larger or smaller, not only text."><Pick label="Zoom" className="pick boxed" choices={withOwn(ZOOMS, config.zoomLevel).map(factor => ({ value: factor, label: percent(factor) }))} value={config.zoomLevel} onChange={zoomLevel => change({ zoomLevel })} /></Setting>
       <Setting name="Contrast"><Segments label="Contrast" choices={CONTRASTS} value={config.contrastLevel} onChange={contrastLevel => change({ contrastLevel })} /></Setting>
 
-      <h2>You and your agents</h2>
-      <Setting name="Your name" note="How agents address you.">
-        <input className="field" aria-label="Your name" defaultValue={config.userName} maxLength={80} onBlur={event => { if (event.target.value !== config.userName) change({ userName: event.target.value }); }} onKeyDown={event => { if (event.key === 'Enter') event.currentTarget.blur(); }} />
-      </Setting>
-      <Setting name="A question waits" note="Then it is answered with a no, and the agent goes on another way. The time starts when you leave.">
-        <Pick label="A question waits" className="pick boxed" choices={waits.map(ms => ({ value: ms, label: minutes(ms) }))} value={config.questionTimeoutMs} onChange={questionTimeoutMs => change({ questionTimeoutMs })} />
-      </Setting>
-      {hasCodex && (
-        <Setting name="Questions at once" note="As many as Codex CLI may put on one card.">
-          <Pick label="Questions at once" className="pick boxed" choices={[...new Set([...QUESTIONS, config.agentQuestionCap])].sort((a, b) => a - b).map(value => ({ value, label: String(value) }))} value={config.agentQuestionCap} onChange={agentQuestionCap => change({ agentQuestionCap })} />
-        </Setting>
-      )}
-      <Tick checked={config.resumeWorkOnRestart} onChange={resumeWorkOnRestart => change({ resumeWorkOnRestart })} note="Threads that were at work when the app ended start again with it.">Go on after a restart</Tick>
-      <Tick checked={config.autoRetryAfterReset} onChange={autoRetryAfterReset => change({ autoRetryAfterReset })} note="A thread that ran into a usage limit starts again when the limit ends.">Go on when a limit ends</Tick>
-      <Tick checked={config.keepAwakeWhileWorking} onChange={keepAwakeWhileWorking => change({ keepAwakeWhileWorking })}>Keep this machine awake while agents work</Tick>
-
-      <h2>The app</h2>
+      <h2>On this machine</h2>
       <EditorChoice />
-      <Setting name="When its window closes, it"><Segments label="When its window closes, it" choices={BACKGROUND} value={config.backgroundMode} onChange={backgroundMode => change({ backgroundMode })} /></Setting>
-      <Tick checked={config.launchAtLogin} onChange={launchAtLogin => change({ launchAtLogin, launchAtLoginPrompted: true })}>Start when you sign in to this machine</Tick>
+      <Setting name="When the window closes" note={BACKGROUND.find(({ value }) => value === config.backgroundMode)?.note}>
+        <Pick label="When the window closes" className="pick boxed" choices={BACKGROUND.map(({ value, label }) => ({ value, label }))} value={config.backgroundMode} onChange={backgroundMode => change({ backgroundMode })} />
+      </Setting>
+      <Tick checked={staysInBackground && config.launchAtLogin} disabled={!staysInBackground} note={staysInBackground ? undefined : `Possible when ${APP_NAME} may go on without a window.`}
+        onChange={launchAtLogin => change({ launchAtLogin, launchAtLoginPrompted: true })}>Start when you sign in to this machine</Tick>
+      <Tick checked={config.keepAwakeWhileWorking} onChange={keepAwakeWhileWorking => change({ keepAwakeWhileWorking })}>Keep this machine awake while agents work</Tick>
+      <BrowserProgram value={config.browserExecutablePath} onChange={browserExecutablePath => change({ browserExecutablePath })} />
       <Tick checked={config.shareAnonymousUsage} onChange={shareAnonymousUsage => change({ shareAnonymousUsage })} note="That the app was used, never what for.">Share anonymous usage</Tick>
     </div>
   );
@@ -65,13 +63,27 @@ function EditorChoice() {
   const answer = useAnswer('editors', () => Promise.all([api.invoke('editors:detect'), api.invoke('editors:getPreferred')]), version);
   const [editors, preferred] = answer?.value ?? [[], null];
   const installed = editors.filter(editor => editor.available);
-  if (!installed.length) return null;
   const choose = (id: string) => void notices.attempt(() => api.invoke('editors:setPreferred', id)).then(() => setVersion(now => now + 1));
-  return <Setting name="Files and projects open in"><Pick label="Files and projects open in" className="pick boxed" value={preferred ?? SYSTEM_EDITOR} onChange={choose} choices={installed.map(editor => ({ value: editor.id, label: editor.name }))} /></Setting>;
+  return (
+    <Setting name="Files and projects open in">
+      {installed.length > 0
+        ? <Pick label="Files and projects open in" className="pick boxed" value={preferred ?? SYSTEM_EDITOR} onChange={choose} choices={installed.map(editor => ({ value: editor.id, label: editor.name }))} />
+        : <span className="fact">{answer ? 'No editor was found' : ''}</span>}
+    </Setting>
+  );
 }
 
-function minutes(ms: number): string {
-  const count = Math.round(ms / MINUTE);
-  if (count >= 60 && count % 60 === 0) return count === 60 ? '1 hour' : `${count / 60} hours`;
-  return count === 1 ? '1 minute' : `${count} minutes`;
+function BrowserProgram({ value, onChange }: { value: string; onChange: (path: string) => void }) {
+  const keep = (path: string) => { if (path !== value) onChange(path); };
+  return (
+    <Setting name="Browser that draws the windows" note="The path of a Chromium or Chrome, used from the next start on. Without one the app looks for it.">
+      <input key={value} className="field code" aria-label="Browser that draws the windows" spellCheck={false} placeholder="Found by itself" defaultValue={value}
+        onBlur={event => keep(event.target.value.trim())} onKeyDown={event => { if (event.key === 'Enter') event.currentTarget.blur(); }} />
+    </Setting>
+  );
+}
+
+/** The usual choices, and the one that holds now should it be another. */
+export function withOwn(choices: readonly number[], own: number): number[] {
+  return [...new Set([...choices, own])].sort((a, b) => a - b);
 }

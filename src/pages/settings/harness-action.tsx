@@ -7,6 +7,7 @@ import { harnessFacts } from './harness-facts.ts';
 export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn: boolean }) {
   const { harnesses, terminals } = useWorkspace();
   const update = useSelected(harnesses.updates, updates => updates.find(each => each.harnessId === row.id && each.state === 'update_available'));
+  const isKeptCurrent = useSelected(harnesses.keptCurrent, kept => kept[row.id] === true);
   const run = terminals.run.bind(terminals);
   const { remark } = harnessFacts(row);
   if (row.status === 'not_found') return <Step fact={remark} label="Install" name={row.name} onClick={() => void harnesses.install(row.id, run)} />;
@@ -16,7 +17,7 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
   }
   if (update) return <Step fact={update.latestVersion ? `${update.latestVersion} is out` : 'A new version is out'} label="Update" name={row.name} onClick={() => void harnesses.update(row.id, run)} />;
   const signedInTo = isSignedIn ? [] : row.signIn?.accounts.filter(({ active }) => active !== false).map(({ label }) => label) ?? [];
-  return <><span className="fact cut">{remark || signedInTo.join(', ')}</span><span /></>;
+  return <><span className="fact cut">{remark || signedInTo.join(', ') || (isKeptCurrent ? 'Updates by itself' : '')}</span><span /></>;
 }
 
 function Step({ fact, label, name, onClick }: { fact: string; label: string; name: string; onClick: () => void }) {

@@ -1,25 +1,34 @@
 import { Ellipsis } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
+import type { RateLimitWindow } from '../../lib/types/account-usage.ts';
 import type { HarnessAccount, HarnessDetectionRow } from '../../lib/types/harness.ts';
-import { useStore } from '../state/store.ts';
+import { keyOf } from '../state/quotas.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { money } from '../ui/amounts.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { isLong, Limit, spanOf, usedShare } from '../ui/limits.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
+import { useNow } from '../ui/use-now.ts';
 import { AddedAgentDialog, AgentSignIn } from './added-agent.tsx';
 import { HarnessAction } from './harness-action.tsx';
 import { harnessFacts } from './harness-facts.ts';
 
+/** The limits that the columns are named after. */
+const USUAL = new Set(['5 hours', 'week']);
+
 export function HarnessSettings() {
-  const { harnesses } = useWorkspace();
+  const { harnesses, quotas } = useWorkspace();
   const rows = useStore(harnesses.rows);
   const accounts = useStore(harnesses.accounts.list);
   useEffect(() => { void harnesses.loadDetails(); }, [harnesses]);
+  useEffect(() => { for (const account of accounts) if (!account.hidden) void quotas.refresh({ ...account, accountId: account.id }); }, [quotas, accounts]);
   if (!rows) return <WorkingLine>Looking for agents</WorkingLine>;
   return (
     <>
-      <div className="heads"><span>Account</span><span>Provider</span></div>
+      <div className="heads"><span>Account</span><span>Provider</span><span>5-hour limit</span><span>Weekly limit</span></div>
       {rows.map(row => <Harness key={row.id} row={row} accounts={accounts.filter(account => account.harnessId === row.id && !account.hidden)} />)}
     </>
   );
@@ -45,9 +54,10 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
   const { harnesses, terminals, asked } = useWorkspace();
   const run = terminals.run.bind(terminals);
   const isOwn = row.executionTarget?.kind === 'bundled';
+  const keptCurrent = useSelected(harnesses.keptCurrent, kept => kept[row.id] === true);
   const entries: MenuEntry[] = [
     ...(row.status === 'available' ? [{ label: isSignedIn ? 'Sign in to another account' : 'Sign in', run: () => void harnesses.signIn(row.id, run) }] : []),
-    ...(row.resolvedPath && !isOwn ? [{
+    ...(row.resolvedPath && !isOwn ? [{ label: 'Update whenever the app starts', checked: keptCurrent, run: () => void harnesses.keepCurrent(row.id, !keptCurrent) }, {
       label: 'Uninstall…', apart: true,
       run: () => asked.set({ title: `Uninstall ${row.name}?`, text: 'Its threads stay and can go on with another agent.', confirm: 'Uninstall', run: () => void harnesses.uninstall(row.id, run) }),
     }] : []),
@@ -56,7 +66,11 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
 }
 
 function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean }) {
-  const { harnesses, terminals, asked } = useWorkspace();
+  const { harnesses, terminals, asked, quotas } = useWorkspace();
+  const quota = useSelected(quotas.known, known => known.get(keyOf({ ...account, accountId: account.id })));
+  const now = useNow(60_000);
+  const [short = [], long = []] = [false, true].map(wanted => quota?.rateLimits.filter(window => isLong(window) === wanted));
+  const isUsedUp = quota?.rateLimits.some(window => !window.model && (usedShare(window, now) ?? 0) >= 1);
   const [renaming, setRenaming] = useState(false);
   const entries: MenuEntry[] = [
     ...(isOnly || account.isDefault ? [] : [{ label: 'Use for new threads', run: () => void harnesses.accounts.makeDefault(account) }]),
@@ -69,12 +83,21 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
   ];
   return (
     <li>
+      {isUsedUp && <Mark name="pause" label="Used up" />}
       <span className="who cut"><b>{account.label}</b>{account.isDefault && !isOnly && <span className="fact">default</span>}</span>
-      <span className="cut">{account.providerName}</span>
+      <span className="fact cut">{[account.providerName, quota?.credits?.planType].filter(Boolean).join(', ')}</span>
+      {quota?.reauthenticationRequired
+        ? <span className="expired fact">The sign-in has expired</span>
+        : <><Limits windows={short} now={now}>{!quota?.rateLimits.length && quota?.credits?.balance !== undefined && <span className="limit"><b>{money(quota.credits.balance)}</b><span className="fact">left</span></span>}</Limits><Limits windows={long} now={now} /></>}
       <More name={account.label} entries={entries} />
       {renaming && <RenameAccount account={account} onClose={() => setRenaming(false)} />}
     </li>
   );
+}
+
+/** A limit for one model alone names it. */
+function Limits({ windows, now, children }: { windows: readonly RateLimitWindow[]; now: number; children?: ReactNode }) {
+  return <span className="limits-of">{windows.map(window => <Limit key={window.id} window={window} now={now} isNamed={!USUAL.has(spanOf(window))} />)}{children}</span>;
 }
 
 function RenameAccount({ account, onClose }: { account: HarnessAccount; onClose: () => void }) {

@@ -1,5 +1,6 @@
 import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/thread-status.ts';
 import { SETTINGS_PAGES } from './navigation.ts';
+import { pageName, SETTINGS_INDEX } from './settings-index.ts';
 import type { ShortcutId } from './shortcuts.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -7,6 +8,8 @@ export interface Command {
   title: string;
   /** What the command is about, when its title doesn't say it. */
   where?: string;
+  /** Other words that people look for. */
+  also?: string;
   shortcut?: ShortcutId;
   run: () => void;
 }
@@ -34,8 +37,10 @@ export function commandsFor(workspace: Workspace): Command[] {
     ] : []),
     ...(projects.list.get() ?? []).map(project => ({ title: `Scopes of ${project.name}`, run: () => navigation.openSheet({ kind: 'scopes', projectId: project.id }) })),
     ...(projects.list.get() ?? []).map(project => ({ title: `New thread in ${project.name}`, where: project.path, run: () => void workspace.newThread(project.id) })),
+    { title: 'New instance', where: 'Another window on the same projects and threads', also: 'open second window', run: () => void workspace.notices.attempt(() => workspace.api.invoke('app:openNewInstance')) },
     { title: 'Settings', shortcut: 'settings', run: () => navigation.openSettings() },
     ...SETTINGS_PAGES.map(({ id, name }) => ({ title: name, where: 'Settings', run: () => navigation.openSettings(id) })),
+    ...SETTINGS_INDEX.map(({ name, page, also }) => ({ title: name, where: `Settings, ${pageName(page)}`, ...(also && { also }), run: () => navigation.openSettings(page, name) })),
     { title: 'Look for agents on this machine', run: () => void harnesses.lookAgain() },
     ...(['light', 'dark', 'system'] as const).filter(each => each !== theme).map(each => ({
       title: each === 'system' ? 'Use the system’s theme' : `Use the ${each} theme`, where: 'Settings', run: () => void settings.change({ theme: each }),

@@ -1,5 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { HarnessAccount, TerminalHandoff } from '../../lib/types/harness.ts';
+import type { ThreadSettings } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 
@@ -27,6 +28,16 @@ export class HarnessAccounts {
   async refresh(harnessId: string, force = false): Promise<void> {
     const own = await this.#notices.attempt(() => this.#api.invoke('providerAccounts:list', harnessId, force));
     if (own) this.list.update(list => [...list.filter(account => account.harnessId !== harnessId), ...own]);
+  }
+
+  /** Whose turn it would be: the chosen account, else the one for new threads. */
+  takenBy({ harnessId, providerId, accountId }: ThreadSettings): HarnessAccount | undefined {
+    const own = this.of(harnessId, providerId);
+    return own.find(({ id }) => id === accountId) ?? own.find(({ isDefault }) => isDefault) ?? own[0];
+  }
+
+  of(harnessId: string | undefined, providerId: string | undefined): HarnessAccount[] {
+    return this.list.get().filter(account => account.harnessId === harnessId && account.providerId === providerId && !account.hidden);
   }
 
   async signIn(harnessId: string, run: RunInTerminal, accountId?: string): Promise<void> {

@@ -5,12 +5,15 @@ import { AddedAgents } from './added-agents.ts';
 import { HarnessAccounts, type RunInTerminal } from './harness-accounts.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
+import type { UnseenRun } from './terminals.ts';
 
 /** The coding agents of this machine. */
 export class Harnesses {
   readonly rows = new Store<readonly HarnessDetectionRow[] | null>(null);
   readonly lookedAt = new Store<number | null>(null);
   readonly updates = new Store<readonly HarnessUpdateStatus[]>([]);
+  /** The agents that are brought up to date unasked whenever the app starts. */
+  readonly keptCurrent = new Store<Readonly<Record<string, boolean>>>({});
   readonly accounts: HarnessAccounts;
   readonly added: AddedAgents;
   readonly #api: PageApi;
@@ -58,6 +61,7 @@ export class Harnesses {
   async loadDetails(): Promise<void> {
     void this.added.load();
     void this.#lookForUpdates(false);
+    void this.#api.invoke('harnessAutoUpdate:list').then(kept => this.keptCurrent.set(kept), () => undefined);
     await Promise.all([this.load(), this.accounts.load()]);
     for (const { id, status, transport } of this.rows.get() ?? []) if (status === 'available' && transport === 'native') void this.accounts.refresh(id);
   }
@@ -66,6 +70,33 @@ export class Harnesses {
     // Offline nobody knows, and the page says nothing.
     const updates = await this.#api.invoke('harnessUpdates:checkAll', force).catch(() => undefined);
     if (updates) this.updates.set(updates);
+  }
+
+  async keepCurrent(id: string, value: boolean): Promise<void> {
+    await this.#notices.attempt(async () => {
+      await this.#api.invoke('harnessAutoUpdate:set', { harnessId: id, value });
+      this.keptCurrent.update(kept => ({ ...kept, [id]: value }));
+    });
+  }
+
+  /** Offline, or with nobody to update, the person hears nothing of it. */
+  async updateUnasked(run: (handoff: TerminalHandoff) => UnseenRun): Promise<void> {
+    const kept: Readonly<Record<string, boolean>> = await this.#api.invoke('harnessAutoUpdate:list').catch(() => ({}));
+    this.keptCurrent.set(kept);
+    if (!Object.values(kept).includes(true)) return;
+    await this.#lookForUpdates(false);
+    for (const { harnessId, state, latestVersion = 'the newest version' } of this.updates.get()) {
+      if (state !== 'update_available' || !kept[harnessId]) continue;
+      const name = this.rows.get()?.find(row => row.id === harnessId)?.name ?? harnessId;
+      const notice = { id: `update-${harnessId}` };
+      await this.#notices.attempt(async () => {
+        const { ended, show } = run(await this.#api.invoke('harnessUpdates:handoff', harnessId));
+        this.#notices.add({ ...notice, kind: 'info', message: `${name} is being updated to ${latestVersion}.`, action: { label: 'Watch', run: show } });
+        if (await ended !== 0) throw new Error(`${name} could not be updated. Try it yourself under Settings, Harnesses.`);
+        this.#notices.add({ ...notice, kind: 'info', message: `${name} is updated to ${latestVersion}.` });
+      });
+      await this.#updated(harnessId);
+    }
   }
 
   install(id: string, run: RunInTerminal): Promise<void> {
@@ -78,6 +109,10 @@ export class Harnesses {
 
   async update(id: string, run: RunInTerminal): Promise<void> {
     await this.#change(id, () => this.#api.invoke('harnessUpdates:handoff', id), run);
+    await this.#updated(id);
+  }
+
+  async #updated(id: string): Promise<void> {
     await this.#notices.attempt(async () => {
       const status = await this.#api.invoke('harnessUpdates:check', id);
       this.updates.update(updates => [...updates.filter(each => each.harnessId !== id), status]);

@@ -2,8 +2,9 @@ import { Store } from './store.ts';
 
 export const SETTINGS_PAGES = [
   { id: 'general', name: 'General', about: 'How the app looks and behaves' },
-  { id: 'harnesses', name: 'Harnesses', about: '' },
-  { id: 'agents', name: 'Agents', about: 'What agents begin with, and the rules they follow' },
+  { id: 'harnesses', name: 'Harnesses', about: 'The coding agents on this machine' },
+  { id: 'models', name: 'Models and profiles', about: 'What new threads begin with, and who does small jobs' },
+  { id: 'rules', name: 'Rules for agents', about: 'When they ask, when they go on, and what they are told' },
   { id: 'notifications', name: 'Notifications', about: 'How you hear that an agent is done or needs you' },
   { id: 'keyboard', name: 'Keyboard', about: 'Press a button, then the new keys' },
   { id: 'usage', name: 'Usage', about: 'What agents used and what it cost' },
@@ -15,7 +16,7 @@ export type SettingsPage = (typeof SETTINGS_PAGES)[number]['id'];
 export type DockTab = 'changes' | 'files' | 'terminal' | 'tasks' | 'aside' | 'note';
 
 /** What takes the place of the conversation until the reader goes back. */
-export type Sheet = { kind: 'settings'; page: SettingsPage } | { kind: 'changes' | 'files' } | { kind: 'scopes'; projectId: string };
+export type Sheet = { kind: 'settings'; page: SettingsPage; setting?: string } | { kind: 'changes' | 'files' } | { kind: 'scopes'; projectId: string };
 
 export interface Place {
   /** The open conversation. */
@@ -77,8 +78,9 @@ export class Navigation {
     this.#go({ sheet, palette: false, dockCalled: false });
   }
 
-  openSettings(page: SettingsPage = 'general'): void {
-    this.openSheet({ kind: 'settings', page });
+  /** At a certain setting, when one is named. */
+  openSettings(page: SettingsPage = 'general', setting?: string): void {
+    this.openSheet({ kind: 'settings', page, ...(setting && { setting }) });
   }
 
   togglePalette(open = !this.place.get().palette): void {

@@ -1,5 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
+import type { ThreadSettings } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 
@@ -16,6 +17,14 @@ export class Settings {
 
   async load(): Promise<void> {
     this.config.set(await this.#api.invoke('config:get'));
+  }
+
+  /** New threads begin with the model that was chosen last, unless the person wants always the same. */
+  async followModel({ harnessId, providerId, modelId, accountId, thinkingLevel }: ThreadSettings): Promise<void> {
+    if (!harnessId || !providerId || !modelId || !this.config.get()?.agentDefaults.syncFromThreadChanges) return;
+    const selection = { harnessId, providerId, modelId, ...(accountId && { accountId }), ...(thinkingLevel && { thinkingLevel }) };
+    const config = await this.#notices.attempt(() => this.#api.invoke('config:syncAgentRole', 'seniorEngineer', selection));
+    if (config) this.config.set(config);
   }
 
   async change(patch: Partial<AppConfig>): Promise<void> {

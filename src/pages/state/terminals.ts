@@ -42,6 +42,12 @@ export interface RunningHandoff {
   onEnd: (exitCode: number) => void;
 }
 
+export interface UnseenRun {
+  /** Answers the exit code. */
+  ended: Promise<number>;
+  show: () => void;
+}
+
 const STORAGE_KEY = 'terminals';
 
 export class Terminals {
@@ -89,6 +95,27 @@ export class Terminals {
   run(handoff: TerminalHandoff): Promise<number> {
     this.endHandoff();
     return new Promise(resolve => this.handoff.set({ id: `handoff-${crypto.randomUUID()}`, handoff, onEnd: resolve }));
+  }
+
+  /** The same out of sight; `show` brings its terminal up while it runs, should it have a question. */
+  runUnseen(handoff: TerminalHandoff): UnseenRun {
+    const running = { id: `handoff-${crypto.randomUUID()}`, handoff };
+    const { promise: ended, resolve } = Promise.withResolvers<number>();
+    // A command waits until somebody has read what it wrote.
+    const stopReading = this.#api.on(`pty:data:${running.id}`, text => this.#api.send('pty:ack', running.id, text.length));
+    const stopWaiting = this.#api.on(`pty:exit:${running.id}`, resolve);
+    this.startHandoff({ ...running, onEnd: resolve }, { cols: 100, rows: 30 }).catch(() => resolve(-1));
+    let isOver = false;
+    void ended.then(() => { isOver = true; stopReading(); stopWaiting(); });
+    return {
+      ended,
+      show: () => {
+        if (isOver) return;
+        stopReading();
+        this.endHandoff();
+        this.handoff.set({ ...running, onEnd: resolve });
+      },
+    };
   }
 
   startHandoff({ id, handoff: { command, args, environment } }: RunningHandoff, { cols, rows }: TerminalSize): Promise<TerminalStart> {

@@ -14,6 +14,7 @@ import { Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
 import { Outbox } from './outbox.ts';
 import { Projects } from './projects.ts';
+import { Quotas, type QuotaOwner } from './quotas.ts';
 import { Scopes } from './scopes.ts';
 import { Settings } from './settings.ts';
 import { SideChats } from './side-chats.ts';
@@ -46,6 +47,7 @@ export class Workspace {
   readonly threads: Threads;
   readonly drafts: Drafts;
   readonly harnesses: Harnesses;
+  readonly quotas: Quotas;
   readonly catalogs: ModelCatalogs;
   readonly waiting: Waiting;
   readonly scopes: Scopes;
@@ -66,6 +68,7 @@ export class Workspace {
     this.threads = new Threads(api, this.notices);
     this.drafts = new Drafts(api);
     this.harnesses = new Harnesses(api, this.notices);
+    this.quotas = new Quotas(api, sessionId => this.#payerOf([...this.threads.all.get().values()].find(thread => thread.sessionId === sessionId)));
     this.catalogs = new ModelCatalogs(api);
     this.waiting = new Waiting(api, this.notices, this.threads);
     this.scopes = new Scopes(api, this.notices);
@@ -94,7 +97,7 @@ export class Workspace {
         this.threads.load(),
       ]);
       this.loading.set({ state: 'ready' });
-      void this.harnesses.load();
+      void this.harnesses.load().then(() => this.harnesses.updateUnasked(handoff => this.terminals.runUnseen(handoff)));
     } catch (error) {
       this.loading.set({ state: 'failed', message: sentenceOf(error) });
     }
@@ -163,6 +166,13 @@ export class Workspace {
     const settled = await this.settleModel(thread);
     if (!settled.settings?.modelId) throw new Error('No agent is ready for this message. Install one or sign in to one under Settings, Harnesses.');
     return settled;
+  }
+
+  #payerOf(thread: Thread | undefined): QuotaOwner | undefined {
+    const { harnessId, providerId } = thread?.settings ?? {};
+    if (!thread?.settings || !harnessId || !providerId) return undefined;
+    const accountId = this.harnesses.accounts.takenBy(thread.settings)?.id;
+    return { harnessId, providerId, ...(accountId && { accountId }) };
   }
 
   async openInEditor(path: string): Promise<void> {

@@ -5,17 +5,18 @@ import { Mark } from './mark.tsx';
 import type { Choice } from './segments.tsx';
 
 /** One of many choices, opened from its button. */
-export function Pick<T extends string | number>({ label, choices, value, onChange, children, className = 'pick' }: {
+export function Pick<T extends string | number>({ label, choices, value, onChange, onOpen, children, className = 'pick' }: {
   label: string;
   choices: readonly (Choice<T> & { note?: string })[];
   value: T;
   onChange: (value: T) => void;
+  onOpen?: () => void;
   /** What the button shows; else the label of the taken choice. */
   children?: ReactNode;
   className?: string;
 }) {
   return (
-    <Select.Root value={value} onValueChange={next => { if (next !== null) onChange(next); }} modal={false}>
+    <Select.Root value={value} onValueChange={next => { if (next !== null) onChange(next); }} onOpenChange={open => { if (open) onOpen?.(); }} modal={false}>
       <Select.Trigger className={className} aria-label={label}>
         {children ?? <b>{choices.find(choice => choice.value === value)?.label ?? 'Choose'}</b>}<ChevronDown className="i" />
       </Select.Trigger>

@@ -30,8 +30,8 @@ const dayAndMonth = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 's
 
 export const atTime = (time: number): string => timeOfDay.format(time);
 
-/** The shortest word for a moment: `14:06` today, `Tue` this week, `9 Nov` before. */
+/** The shortest word for a moment: `14:06` today, `Tue` less than a week away, `9 Nov` beyond. */
 export function moment(time: number, now: number): string {
   if (new Date(time).toDateString() === new Date(now).toDateString()) return atTime(time);
-  return now - time < 6 * DAY ? weekday.format(time) : dayAndMonth.format(time);
+  return Math.abs(now - time) < 6 * DAY ? weekday.format(time) : dayAndMonth.format(time);
 }

@@ -1,0 +1,59 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { AccountUsageReading, RateLimitWindow } from '../../lib/types/account-usage.ts';
+import { isEngineEvent } from './cards.ts';
+import { Store } from './store.ts';
+
+/** Whose quota: what an agent may use of a provider with an account. */
+export interface QuotaOwner {
+  harnessId: string;
+  providerId: string;
+  accountId?: string;
+}
+
+export type Quota = QuotaOwner & AccountUsageReading;
+
+/** Asking may start a program, so an answer serves for a while. */
+const FRESH_MS = 5 * 60_000;
+
+/** How much of their limits the accounts have used, as far as somebody knows. */
+export class Quotas {
+  readonly known = new Store<ReadonlyMap<string, Quota>>(new Map());
+  readonly #api: PageApi;
+  readonly #askedAt = new Map<string, number>();
+  #asking: Promise<void> = Promise.resolve();
+
+  constructor(api: PageApi, ownerOf: (sessionId: string) => QuotaOwner | undefined) {
+    this.#api = api;
+    // A turn brings the newest figures along, though not always of every limit.
+    api.on('agent:event', event => {
+      if (!isEngineEvent(event) || (event.type !== 'usage.updated' && event.type !== 'message.completed') || !event.rateLimits?.length) return;
+      const owner = ownerOf(event.sessionId);
+      const before = owner && this.known.get().get(keyOf(owner));
+      if (owner) this.#put(owner, { ...before, rateLimits: merged(before?.rateLimits, event.rateLimits) });
+    });
+  }
+
+  /** One account after the other. Most have no limit that anybody can read, so silence is an answer. */
+  refresh({ harnessId, providerId, accountId }: QuotaOwner, force = false): Promise<void> {
+    const owner = { harnessId, providerId, ...(accountId && { accountId }) };
+    const key = keyOf(owner);
+    if (!force && Date.now() - (this.#askedAt.get(key) ?? -Infinity) < FRESH_MS) return this.#asking;
+    this.#askedAt.set(key, Date.now());
+    this.#asking = this.#asking.then(() => this.#api.invoke('agent:refreshAccountUsage', owner)).then(([reading]) => {
+      // The app has a name of its own for a default account; the page goes by whom it asked for.
+      if (reading) this.#put(owner, reading);
+    }, () => undefined);
+    return this.#asking;
+  }
+
+  #put(owner: QuotaOwner, reading: AccountUsageReading): void {
+    this.known.update(known => new Map(known).set(keyOf(owner), { ...reading, ...owner }));
+  }
+}
+
+export const keyOf = ({ harnessId, providerId, accountId = '' }: QuotaOwner): string => JSON.stringify([harnessId, providerId, accountId]);
+
+function merged(before: readonly RateLimitWindow[] = [], now: readonly RateLimitWindow[]): RateLimitWindow[] {
+  const names = new Set(now.map(({ label }) => label));
+  return [...now, ...before.filter(({ label }) => !names.has(label))];
+}
