@@ -30,7 +30,7 @@ test('services are listed oldest first, replaced in place and stopped by their o
 test('a notice reaches every window that can take it', () => {
   const page = (gone: boolean) => ({ send: vi.fn(), isDestroyed: () => gone, isCrashed: () => false, isLoadingMainFrame: () => false });
   const pages = [page(false), page(true), page(false)];
-  const toasts = new AppToasts({ all: () => pages.map((contents) => ({ contents })) } as never);
+  const toasts = new AppToasts({ all: () => pages.map((contents) => ({ contents })) });
   toasts.broadcastAppToast({ message: 'Saved', type: 'info' });
   toasts.dismissAppToast('t1');
   expect(pages.map(({ send }) => send.mock.calls)).toEqual([0, 1, 2].map((at) => (at === 1 ? [] : [['app:toast', { message: 'Saved', type: 'info' }], ['app:toast:dismiss', 't1']])));

@@ -6,7 +6,7 @@ import { isCoordinatorThread } from '../../../lib/thread-roles.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
+import { AppToasts } from '../../system/app-toasts.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import type { ParkedSessionReplay } from './engine-state.ts';
 
@@ -123,7 +123,7 @@ export async function rescueUnreplayableHistory(host: ChatEngine, projectId: str
     const title = `${thread.title || 'Untitled'} (recovered)`;
     await host.threadManager.forkThread(projectId, threadId, title);
     const message = `Prior context on "${thread.title || 'this thread'}" couldn't carry over to ${driverId}. Saved the full conversation to a new thread: "${title}".`;
-    for (const { contents } of host.state.windows.all()) sendToRenderer(contents, 'app:toast', { type: 'info', message });
+    new AppToasts(host.state.windows).broadcastAppToast({ type: 'info', message });
   } catch (error) {
     host.log.error('History rescue fork failed', { projectId, threadId, error: errorText(error) });
   }

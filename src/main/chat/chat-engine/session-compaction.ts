@@ -1,7 +1,7 @@
 import type { AgentDriver, ModelCandidate } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
-import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
+import { AppToasts } from '../../system/app-toasts.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { clearCompletionWaiter } from './completion-waiters.ts';
 import type { TurnRuntime } from './thread-session.ts';
@@ -60,7 +60,7 @@ export async function maybeAutoCompactOnModelSwitch(
   try {
     await compact(host, driver, projectPath, sessionId, settings);
     const message = `Auto-compacted the thread's context before switching to ${modelId}.`;
-    for (const { contents } of state.windows.all()) sendToRenderer(contents, 'app:toast', { type: 'info', message });
+    new AppToasts(state.windows).broadcastAppToast({ type: 'info', message });
     log.dev('Auto-compacted native session on model switch', {
       ...ids, from: `${previous.providerId}/${previous.modelId}`, to: `${providerId}/${modelId}`, contextUsed, contextWindow, reason: decision.reason,
     });
