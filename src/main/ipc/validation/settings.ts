@@ -1,5 +1,6 @@
 import { isBuiltInBrowserSearchEngineId, normalizeBrowserSearchUrlTemplate } from '../../../lib/browser-search-engines.ts';
 import { isMediaProviderId, isValidMediaModel, MEDIA_PROVIDER_IDS } from '../../../lib/media-models.ts';
+import { parseThinkingLevel, THINKING_LEVEL_ORDER } from '../../../lib/thinking-levels.ts';
 import {
   AGENT_ROLES, DESIGN_ASSIGNMENT_OUTPUTS, type AgentDefaults, type AgentModelSelection, type AgentRole, type AppConfig,
   type BrowserSearchEngine, type DesignAssignment, type DesignAssignmentOutput, type ModelProfile,
@@ -7,8 +8,6 @@ import {
 import type { InferenceMode } from '../../../lib/types/thread.ts';
 import { isRecord, requireString, type UnknownRecord } from '../../../lib/validation.ts';
 
-/** Lowest first. */
-export const THINKING_LEVELS = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const;
 export const MODEL_PROFILE_INFERENCE_MODES: readonly InferenceMode[] = ['normal', 'fast', 'ultrafast'];
 /** A profile never carries the level that hands a whole machine over. */
 export const MODEL_PROFILE_PERMISSION_LEVELS = ['auto_review', 'full_access'] as const;
@@ -38,7 +37,7 @@ export function validateModelRuntimeSettings(value: unknown, label = 'Model sele
 }
 
 export function validateThinkingLevel(value: unknown, label: string): string {
-  return oneOf(value, THINKING_LEVELS, label);
+  return oneOf(value, THINKING_LEVEL_ORDER, label);
 }
 
 export function validateAgentModelSelection(value: unknown, label: string): AgentModelSelection {
@@ -46,7 +45,7 @@ export function validateAgentModelSelection(value: unknown, label: string): Agen
   refuseOtherFields(
     selection, ['harnessId', 'providerId', 'modelId', 'accountId', 'thinkingLevel', 'inferenceMode', 'contextWindow'], label,
   );
-  const thinkingLevel = THINKING_LEVELS.find((level) => level === selection['thinkingLevel']);
+  const thinkingLevel = parseThinkingLevel(selection['thinkingLevel']);
   if (thinkingLevel === undefined && selection['thinkingLevel'] !== undefined) throw new TypeError(`${label} thinking level is invalid`);
   return {
     ...validateModelRuntimeSettings(selection, label),

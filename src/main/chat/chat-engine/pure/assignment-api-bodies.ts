@@ -1,4 +1,5 @@
 import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import { THINKING_LEVEL_ORDER, type ThinkingLevel } from '../../../../lib/thinking-levels.ts';
 import type { AgentMessage, UserPresentation } from '../../../../lib/types/agent-message.ts';
 import { isRecord, requireString, validateBoundedString } from '../../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
@@ -8,7 +9,6 @@ import type { UnknownRecord } from '../../../../lib/validation.ts';
 const REPORT_STATUSES = ['ready_for_audit', 'blocked', 'failed'] as const;
 const DECISIONS = ['pass', 'rework', 'fail'] as const;
 const OWNERS = ['senior', 'worker'] as const;
-const THINKING_LEVELS = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const;
 const LONG_TEXT = 20_000;
 
 export interface TaskReport {
@@ -37,7 +37,7 @@ export interface FollowUpTask {
   dependsOn: string[];
   expectedFiles: string[];
   auditChecklist: string[];
-  model?: { harnessId: string; providerId: string; modelId: string; accountId?: string; thinkingLevel: (typeof THINKING_LEVELS)[number] };
+  model?: { harnessId: string; providerId: string; modelId: string; accountId?: string; thinkingLevel: ThinkingLevel };
 }
 
 export function apiTaskReport(value: unknown): TaskReport {
@@ -83,7 +83,7 @@ export function apiFollowUpTask(value: unknown): FollowUpTask {
 function modelOf(value: unknown): NonNullable<FollowUpTask['model']> {
   const model = recordOf(value, 'task.model');
   const text = (name: string) => requireString(model[name], `task.model.${name}`);
-  const thinkingLevel = choiceOf(model['thinkingLevel'], 'task.model.thinkingLevel', THINKING_LEVELS, 'task.model.thinkingLevel is invalid');
+  const thinkingLevel = choiceOf(model['thinkingLevel'], 'task.model.thinkingLevel', THINKING_LEVEL_ORDER, 'task.model.thinkingLevel is invalid');
   return {
     thinkingLevel, harnessId: text('harnessId'), providerId: text('providerId'), modelId: text('modelId'), ...(model['accountId'] !== undefined && { accountId: text('accountId') }),
   };
