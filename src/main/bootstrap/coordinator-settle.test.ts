@@ -15,6 +15,7 @@ it('ends what a settled coordinator left parked, once for a burst of changes, an
   add('busy', 'executing', null);
   add('paused', 'working-paused', 'done', { read: 0 });
   add('failed', 'failed', 'gone', { read: 0 });
+  database.run("UPDATE threads SET last_error = 'No such branch' WHERE id = 'failed'");
   for (const [id, status, coordinator, archived] of [['runs', 'executing', 'done', 0], ['driven', 'working-paused', 'busy', 0], ['put away', 'spec', 'done', 1], ['free', 'spec', null, 0]] as const) add(id, status, coordinator, { archived });
 
   const settled: unknown[] = [];
@@ -38,7 +39,7 @@ it('ends what a settled coordinator left parked, once for a burst of changes, an
   for (let change = 0; change < 5; change += 1) listener?.updated({} as never);
   await vi.waitFor(() => expect(reads).toHaveBeenCalledTimes(2));
   const quietly = { read: true, notify: false, touchActivity: false };
-  expect(settled).toEqual([['paused', 'interrupted', quietly], ['failed', 'failed', quietly]]);
+  expect(settled).toEqual([['paused', 'interrupted', quietly], ['failed', 'failed', { ...quietly, error: 'No such branch' }]]);
   expect(clearRetry.mock.calls).toEqual([['session-paused'], ['session-failed']]);
   stop();
   expect(listener).toBeUndefined();

@@ -25,7 +25,7 @@ const SETTLE_SWEEP_DEBOUNCE_MS = 250;
 const ABANDONED_CHILD_STATUSES: readonly ThreadStatus[] = ['created', 'spec', 'awaiting_approval', 'working-paused'];
 
 const list = (statuses: readonly string[]): string => statuses.map((status) => `'${status}'`).join(', ');
-const STRANDED_CHILDREN = `SELECT id, project_id AS projectId, session_id AS sessionId, status FROM threads AS child
+const STRANDED_CHILDREN = `SELECT id, project_id AS projectId, session_id AS sessionId, status, last_error AS lastError FROM threads AS child
   WHERE archived = 0 AND coordinator_thread_id IS NOT NULL AND (status IN (${list(ABANDONED_CHILD_STATUSES)}) OR (status = 'failed' AND read = 0))
     AND NOT EXISTS (SELECT 1 FROM threads AS coordinator
       WHERE coordinator.id = child.coordinator_thread_id AND coordinator.status NOT IN (${list(SETTLED_THREAD_STATUSES)}))`;
@@ -35,6 +35,7 @@ interface StrandedChild {
   projectId: string;
   sessionId: string | null;
   status: ThreadStatus;
+  lastError: string | null;
 }
 
 /**
@@ -48,9 +49,12 @@ export async function settleAbandonedCoordinatorChildren({ database, threadManag
     return [];
   });
   let settled = 0;
-  for (const { id: threadId, projectId, sessionId, status } of stranded) {
+  for (const { id: threadId, projectId, sessionId, status, lastError } of stranded) {
+    const quietly = { read: true, notify: false, touchActivity: false };
     try {
-      await threadManager.setStatus(projectId, threadId, status === 'failed' ? 'failed' : 'interrupted', { read: true, notify: false, touchActivity: false });
+      // A failure that is stored again without its reason would lose it.
+      if (status === 'failed') await threadManager.setStatus(projectId, threadId, status, { ...quietly, ...(lastError && { error: lastError }) });
+      else await threadManager.setStatus(projectId, threadId, 'interrupted', quietly);
       if (sessionId) clearRetry(sessionId);
       settled += 1;
     } catch (error) {

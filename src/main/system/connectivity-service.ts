@@ -116,7 +116,7 @@ export class ConnectivityService {
     this.#backoffIndex = 0;
     if (previous === 'online') return;
     this.#log.info('Device connectivity verified online', { reason, previous });
-    for (const listener of [...this.#listeners]) {
+    for (const listener of this.#listeners) {
       try {
         listener();
       } catch (error) {
