@@ -49,7 +49,7 @@ test('an agent whose app was killed goes on after the next start, and nothing of
   const conversation = conversationIn(app.page);
   await conversation.getByText('test it. All is well.').waitFor();
   const words = await conversation.innerText();
-  for (const text of ['Start the server and test it', 'First a server.', 'It runs, and next I will', 'Reroruv stopped before the agent had finished.']) {
+  for (const text of ['Start the server and test it', 'First a server.', 'It runs, and next I will', 'Reroruv stopped before the harness reported completion.']) {
     expect(words.split(text), text).toHaveLength(2);
   }
   expect(model.lastRequest.text).toContain('Start the server and test it');
@@ -69,7 +69,7 @@ test('a turn that was closed with the app waits until its user wants it to go on
     expect(await app.stop()).toBe(0);
   }
   await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
-  await conversationIn(app.page).getByText('Reroruv was closed before the agent had finished.').waitFor();
+  await conversationIn(app.page).getByText('Reroruv was closed while this turn was running.').waitFor();
   await app.screenshot('closed-in-a-turn');
   model.script({ text: 'there was a ledger.' });
   await app.page.getByRole('button', { name: 'Continue' }).click();

@@ -3,6 +3,9 @@ export type CheckpointStatus = 'active' | 'completed' | 'failed' | 'interrupted'
 /** Why a turn stopped before its harness reported completion. */
 export type CheckpointStopReason = 'crash' | 'user-stop' | 'app-closed';
 
+export const CRASHED_TURN_MESSAGE = 'Reroruv stopped before the harness reported completion.';
+export const APP_CLOSED_TURN_MESSAGE = 'Reroruv was closed while this turn was running.';
+
 export interface CheckpointFile {
   path: string;
   /** SHA-256 of the content, in hexadecimal; also the blob's name. */

@@ -55,7 +55,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
   });
   const told = async (id: string) => (await engine.threadManager.loadMessageRecords(TEST_PROJECT, id)).at(-1)?.error;
   expect([await told('answered'), await told('cut'), await told('silent')]).toEqual([
-    undefined, 'Reroruv stopped before the agent had finished.', 'Reroruv was closed before the agent had finished.',
+    undefined, 'Reroruv stopped before the harness reported completion.', 'Reroruv was closed while this turn was running.',
   ]);
   const [, looking] = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'calling');
   expect(looking?.parts.at(-1)).toMatchObject({ state: { status: 'aborted' } });

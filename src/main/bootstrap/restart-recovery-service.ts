@@ -1,12 +1,11 @@
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { ThreadStatus } from '../../lib/thread-status.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
+import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Database } from '../database/database.ts';
 import type { ThreadManager } from '../engines/thread-manager.ts';
 
-export const INTERRUPTED_BY_CRASH = 'Reroruv stopped before the agent had finished.';
-export const INTERRUPTED_BY_CLOSE = 'Reroruv was closed before the agent had finished.';
 const RECENT_MESSAGES = 20;
 
 /** A thread that reads as at work, with what the ledger of running turns says of it. */
@@ -138,7 +137,7 @@ export class RestartRecoveryService {
       return;
     }
     const deliberate = options.isDeliberateStop(ownerPid);
-    const reason = deliberate ? INTERRUPTED_BY_CLOSE : INTERRUPTED_BY_CRASH;
+    const reason = deliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
     await attempt('checkpoint', async () => (
       deliberate ? this.#checkpoints?.markActiveStopped(projectId, threadId) : this.#checkpoints?.markActiveInterrupted(projectId, threadId)
     ));

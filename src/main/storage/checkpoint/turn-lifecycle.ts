@@ -1,6 +1,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { generateId } from '../../../lib/ids.ts';
-import type { CheckpointSnapshot, CheckpointStatus, CheckpointStopReason, TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
+import {
+  APP_CLOSED_TURN_MESSAGE, type CheckpointSnapshot, type CheckpointStatus, type CheckpointStopReason, CRASHED_TURN_MESSAGE, type TurnCheckpoint,
+} from '../../../lib/types/checkpoint.ts';
 import type { Row } from '../../../lib/types/database.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
@@ -18,9 +20,7 @@ const ABANDONED_CHECKPOINT_SETTLE_LIMIT = 200;
 const ORPHANED_CHECKPOINT_MIN_AGE_MS = 600_000;
 const ORPHANED_CHECKPOINT_SETTLE_LIMIT = 50;
 
-const CRASHED_TURN_MESSAGE = 'Reroruv stopped before the harness reported completion.';
 const USER_STOPPED_TURN_MESSAGE = 'You stopped this turn.';
-const APP_CLOSED_TURN_MESSAGE = 'Reroruv was closed while this turn was running.';
 const ABANDONED_CHECKPOINT_MESSAGE = 'This turn never finished, because the Reroruv that ran it is gone.';
 const ORPHANED_CHECKPOINT_MESSAGE = 'Reroruv stopped following this turn before it finished.';
 
