@@ -16,6 +16,9 @@ export interface XEvent {
   readonly target?: number;
   readonly property?: number;
   readonly time?: number;
+  /** Of events about a window's properties: which one, and whether it is gone. */
+  readonly atom?: number;
+  readonly state?: number;
 }
 
 export interface ClientMessage {
@@ -41,8 +44,9 @@ type Answer<T> = (error: Error | null, result: T) => void;
 export interface XClient {
   on(name: 'event', listener: (event: XEvent) => void): void;
   on(name: 'error' | 'end', listener: (error?: Error) => void): void;
+  off(name: 'event', listener: (event: XEvent) => void): void;
   InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
-  GetProperty(remove: 0 | 1, window: number, name: number, type: number, offset: number, length: number, answer: Answer<{ readonly data: Buffer }>): void;
+  GetProperty(remove: 0 | 1, window: number, name: number, type: number, offset: number, length: number, answer: Answer<{ readonly type: number; readonly data: Buffer }>): void;
   ChangeProperty(mode: 0, window: number, name: number, type: number, units: 8 | 32, data: readonly number[] | Buffer): void;
   ChangeWindowAttributes(window: number, attributes: { readonly eventMask: number }): void;
   SendEvent(window: number, propagate: 0 | 1, eventMask: number, event: ClientMessage | SelectionNotify): void;
@@ -52,6 +56,7 @@ export interface XClient {
   ): void;
   SetSelectionOwner(window: number, selection: number): void;
   ConvertSelection(window: number, selection: number, target: number, property: number): void;
+  DestroyWindow(window: number): void;
   MapWindow(window: number): void;
   UnmapWindow(window: number): void;
   close(): void;
@@ -63,7 +68,7 @@ export interface XDisplay {
 }
 
 interface X11 {
-  readonly eventMask: Readonly<Record<'SubstructureNotify' | 'SubstructureRedirect' | 'StructureNotify' | 'FocusChange', number>>;
+  readonly eventMask: Readonly<Record<'SubstructureNotify' | 'SubstructureRedirect' | 'StructureNotify' | 'FocusChange' | 'PropertyChange', number>>;
   readonly eventTypes: { readonly ClientMessage: number };
   createClient(options: { readonly display: string }, ready: Answer<XDisplay>): XClient;
 }

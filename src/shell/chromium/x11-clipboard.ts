@@ -8,8 +8,13 @@ const INPUT_ONLY = 2;
 const NOTHING = 0;
 const TEXT_TYPES = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain'];
 
+const PASTE_LIMIT_MS = 5_000;
+const WHOLE = 2 ** 26;
+const DELETED = 1;
+
 interface Offer {
   readonly client: XClient;
+  readonly root: number;
   readonly window: number;
   readonly selection: number;
   readonly targets: number;
@@ -39,6 +44,12 @@ export class X11Clipboard implements Clipboard {
     client.SetSelectionOwner(window, selection);
   }
 
+  async readImage(): Promise<Uint8Array | undefined> {
+    this.#offer ??= this.#connect();
+    const offer = await this.#offer;
+    return await paste(offer, await atomOf(offer.client, 'image/png'));
+  }
+
   async #connect(): Promise<Offer> {
     const { client, screen: [screen] } = await new Promise<XDisplay>((resolve, reject) => {
       const connecting = x11.createClient({ display: this.#display }, (error, display) => (error ? reject(error) : resolve(display)));
@@ -48,7 +59,7 @@ export class X11Clipboard implements Clipboard {
     if (!screen) throw new Error('The display has no screen');
     const window = client.AllocID();
     client.CreateWindow(window, screen.root, 0, 0, 1, 1, 0, 0, INPUT_ONLY, 0, {});
-    const offer = { client, window, selection: await atomOf(client, 'CLIPBOARD'), targets: await atomOf(client, 'TARGETS') };
+    const offer = { client, root: screen.root, window, selection: await atomOf(client, 'CLIPBOARD'), targets: await atomOf(client, 'TARGETS') };
     client.on('event', event => this.#answer(offer, event));
     return offer;
   }
@@ -64,6 +75,41 @@ export class X11Clipboard implements Clipboard {
     else if (content) client.ChangeProperty(REPLACE, requestor, property, target, 8, content);
     const isKnown = target === targets || content !== undefined;
     client.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', requestor, selection, target, time, property: isKnown ? property : NOTHING });
+  }
+}
+
+/** Asks whoever has copied something for it in this format. What is large comes piece by piece, each fetched before the next. */
+async function paste({ client, root, selection }: Offer, format: number): Promise<Buffer | undefined> {
+  const place = await atomOf(client, 'PASTED');
+  const inPieces = await atomOf(client, 'INCR');
+  const window = client.AllocID();
+  const pieces: Buffer[] = [];
+  const { promise, resolve } = Promise.withResolvers<Buffer | undefined>();
+  let isInPieces = false;
+  const take = (): void => client.GetProperty(1, window, place, 0, 0, WHOLE, (error, piece) => {
+    if (error) return resolve(undefined);
+    if (piece.type === inPieces) {
+      isInPieces = true;
+      return;
+    }
+    pieces.push(piece.data);
+    if (!isInPieces || piece.data.length === 0) resolve(Buffer.concat(pieces));
+  });
+  const listen = ({ name, requestor, property, wid, state }: XEvent): void => {
+    const isAnswer = name === 'SelectionNotify' && requestor === window;
+    if (isAnswer && !property) resolve(undefined);
+    else if (isAnswer || (isInPieces && name === 'PropertyNotify' && wid === window && state !== DELETED)) take();
+  };
+  client.on('event', listen);
+  const limit = setTimeout(() => resolve(undefined), PASTE_LIMIT_MS);
+  try {
+    client.CreateWindow(window, root, 0, 0, 1, 1, 0, 0, INPUT_ONLY, 0, { eventMask: x11.eventMask.PropertyChange });
+    client.ConvertSelection(window, selection, format, place);
+    return await promise;
+  } finally {
+    clearTimeout(limit);
+    client.off('event', listen);
+    client.DestroyWindow(window);
   }
 }
 

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -13,6 +13,7 @@ import { RepositoryService } from '../../git/repository-service.ts';
 import { Logger } from '../../system/logger.ts';
 import { createBackgroundIo } from '../../system/background-io.ts';
 import { OpenWithService } from '../../workspaces/open-with-service.ts';
+import { encodePng } from '../../workspaces/png-codec.ts';
 import { assertErasableProjectFolder, deleteProjectCascade } from '../../workspaces/project-deletion.ts';
 import { ProjectDeletionQueue } from '../../workspaces/project-deletion-queue.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
@@ -45,6 +46,7 @@ async function start(databasePath = ':memory:') {
   const answers: (string[] | null)[] = [];
   const asked: OpenDialogOptions[] = [];
   const granted: string[] = [];
+  const copied: Uint8Array[] = [];
   let config: AppConfig = { ...DEFAULT_CONFIG, agentBehaviorPrompt: '', bundledPiSensitiveFilePatterns: [], bundledPiSensitiveFileProtectionEnabled: true };
   const context = {
     ipc: { handle: (name: string, handler: (...args: unknown[]) => unknown) => void handlers.set(name, handler) } as unknown as Pick<TrustedIpcMain, 'handle'>,
@@ -55,7 +57,8 @@ async function start(databasePath = ':memory:') {
         showSave: async () => answers.shift()?.[0] ?? null,
       },
       app: { version: '1.2.3' },
-    } as unknown as Pick<Shell, 'app' | 'dialogs' | 'windows'>,
+      clipboard: { readImage: async () => copied.shift() },
+    } as unknown as Pick<Shell, 'app' | 'clipboard' | 'dialogs' | 'windows'>,
     configRoot,
     storage: { getConfig: async () => config, updateConfig: async (change: (current: AppConfig) => AppConfig) => (config = change(config)) },
     privilegedIpc: {
@@ -77,7 +80,7 @@ async function start(databasePath = ':memory:') {
   registerScopeHandlers(context);
   registerSystemHandlers(context);
   const invoke = async (channel: InvokeChannel, ...args: unknown[]): Promise<any> => handlers.get(channel)?.({}, ...args); // oxlint-disable-line typescript/no-explicit-any
-  return { database, invoke, answers, asked, granted, progress, scopeManager };
+  return { database, invoke, answers, asked, granted, copied, progress, scopeManager };
 }
 
 async function folder(name: string): Promise<string> {
@@ -112,6 +115,16 @@ test('a folder that the user chose becomes a repository, and no other', async ()
   await app.invoke('dialog:pickFolder');
   expect(await app.invoke('project:preflightRepository', path)).toMatchObject({ status: 'not_git', projectPath: path });
   expect(await app.invoke('project:initializeRepository', path)).toEqual({ status: 'git', projectPath: path, repositoryRoot: path });
+});
+
+test('a copied picture becomes a file of the conversation', async () => {
+  const picture = encodePng({ width: 1, height: 1, data: new Uint8Array(4) });
+  app.copied.push(picture, Buffer.from('no picture'));
+  const scope = { kind: 'chat', projectId: 'inbox', threadId: 't' };
+  const path = await app.invoke('clipboard:saveImage', scope);
+  expect(path).toMatch(/attachments\/pasted-[\da-f-]{36}\.png$/);
+  expect([app.granted, await readFile(path)]).toEqual([[path], Buffer.from(picture)]);
+  for (const other of [scope, scope, {}]) expect(await app.invoke('clipboard:saveImage', other)).toBeNull();
 });
 
 test('a report begins with what helps to look into it', () => {

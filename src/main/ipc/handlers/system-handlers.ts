@@ -1,18 +1,20 @@
-import { writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { randomUUID } from 'node:crypto';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { SOURCE_URL } from '../../../lib/brand.ts';
 import type { AttachmentScope } from '../../../lib/ipc/page-api.ts';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { FileFilter, OpenDialogOptions, Shell } from '../../../shell/index.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
 import { Logger } from '../../system/logger.ts';
+import { isPng } from '../../workspaces/png-codec.ts';
 import type { PrivilegedIpcValidator } from '../privileged-ipc-validator.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { validateAttachmentStorageScope, validateSaveFileInput } from '../validation/save-request.ts';
 
 export interface SystemHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
-  shell: Pick<Shell, 'app' | 'dialogs' | 'windows'>;
+  shell: Pick<Shell, 'app' | 'clipboard' | 'dialogs' | 'windows'>;
   storage: { updateConfig(change: (config: AppConfig) => AppConfig): Promise<AppConfig>; getConfig(): Promise<AppConfig> };
   /** What a person chose here, pages may read afterwards. */
   privilegedIpc: Pick<PrivilegedIpcValidator, 'registerUserSelectedFile' | 'registerUserSelectedRoot'>;
@@ -33,7 +35,7 @@ const ICON_FILTERS: FileFilter[] = [{ name: 'Images', extensions: ['png', 'ico',
 
 type RememberedFolder = 'lastFolderDialogPath' | 'lastAttachmentDialogPath';
 
-/** Native pickers and save dialogs. One that fails answers as if it had been cancelled, and the log says why. */
+/** Native pickers and save dialogs, and the clipboard. One that fails answers as if it had been cancelled, and the log says why. */
 export function registerSystemHandlers(context: SystemHandlerContext): void {
   const { ipc, shell, storage, privilegedIpc } = context;
 
@@ -76,6 +78,18 @@ export function registerSystemHandlers(context: SystemHandlerContext): void {
     if (!image) return null;
     await privilegedIpc.registerUserSelectedFile(image);
     return image;
+  }));
+
+  ipc.handle('clipboard:saveImage', (_event, scope) => answering('clipboard:saveImage', null, async () => {
+    const storageScope = validateAttachmentStorageScope(scope);
+    const image = await shell.clipboard?.readImage();
+    if (!image || !isPng(image)) return null;
+    const directory = await context.attachmentStorageDirectory(storageScope);
+    await mkdir(directory, { recursive: true });
+    const path = join(directory, `pasted-${randomUUID()}.png`);
+    await writeFile(path, image, { flag: 'wx', mode: 0o600 });
+    await privilegedIpc.registerUserSelectedFile(path);
+    return path;
   }));
 
   ipc.handle('dialog:saveFile', (_event, request) => answering('dialog:saveFile', null, async () => {
