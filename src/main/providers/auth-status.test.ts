@@ -16,7 +16,7 @@ async function store(path: string, value: unknown): Promise<void> {
 }
 
 test.each([
-  [parseClaudeStatus, '{"loggedIn":true,"authMethod":"oauth_token"}', 'authenticated', ['Anthropic oauth_token']],
+  [parseClaudeStatus, '{"loggedIn":true,"authMethod":"oauth_token","apiProvider":"firstParty"}', 'authenticated', ['Anthropic oauth_token']],
   [parseClaudeStatus, '{"loggedIn":false,"authMethod":"none"}', 'unauthenticated', []],
   [parseClaudeStatus, 'Usage: claude', 'unknown', []],
   [parseCodexStatus, '\u001B[1mLogged in using ChatGPT\u001B[0m\n', 'authenticated', ['OpenAI ChatGPT']],

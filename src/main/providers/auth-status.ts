@@ -25,7 +25,8 @@ export function parseClaudeStatus(output: string, succeeded: boolean): HarnessAu
   const status = parseObject(stripVTControlCharacters(output));
   if (!status) return unrecognised('Claude Code did not report a recognizable authentication status.', succeeded);
   if (status.loggedIn !== true) return SIGNED_OUT;
-  const label = text(status.apiProvider) ?? 'Anthropic';
+  // Claude Code's own word for the maker itself, beside the clouds that also offer its models.
+  const label = status.apiProvider === 'firstParty' ? 'Anthropic' : text(status.apiProvider) ?? 'Anthropic';
   return signedIn([{ id: accountId(label), providerId: 'anthropic', label, ...method(status.authMethod), active: true }]);
 }
 
