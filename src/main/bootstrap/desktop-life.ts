@@ -111,6 +111,8 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
   pipeline.add('storage', 'log', () => Logger.flush());
 
   const { ipc } = services;
+  // The desktop draws the window's buttons beside the page, in its own colours.
+  ipc.handle('app:setWindowControls', () => undefined);
   ipc.handle('app:confirmClose', (_event, forced) => quit.closeConfirmed(forced === true));
   ipc.handle('app:declineClose', () => quit.closeDeclined());
   ipc.handle('app:parkWindow', () => background.park());

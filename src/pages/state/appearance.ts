@@ -16,7 +16,7 @@ export function followAppearance(settings: Settings, api: PageApi): void {
     if (!config) return;
     draw(config, prefersDark.matches);
     const ink = getComputedStyle(document.documentElement).getPropertyValue('--ink').trim();
-    void api.invoke('app:setWindowControls', ink, HEADER_HEIGHT).catch(() => undefined);
+    void api.invoke('app:setWindowControls', ink, HEADER_HEIGHT);
   };
   prefersDark.addEventListener('change', apply);
   settings.config.subscribe(apply);
