@@ -24,3 +24,15 @@ export function compareScopeThreads(a: Scoped, b: Scoped): number {
 function compareText(a: string, b: string): number {
   return a < b ? -1 : Number(a > b);
 }
+
+/** Places between two threads of the same moment. */
+const SMALLEST_STEP = 0.001;
+
+/** The places that some threads hold, from the top, for them to share out anew. No two are the same. */
+export function descendingPlaces(values: readonly number[], step = SMALLEST_STEP): number[] {
+  let previous = Number.POSITIVE_INFINITY;
+  return values.toSorted((a, b) => b - a).map((value) => {
+    previous = Math.min(value, previous - step);
+    return previous;
+  });
+}

@@ -99,6 +99,41 @@ describe('threads', () => {
     await renamed.waitFor();
   });
 
+  test('change places by mouse and by keyboard, as projects do', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    const order = () => threads(page).getByRole('region', { name: 'atlas-web' }).locator('.item .name').allInnerTexts().then(titles => titles.map(title => title.slice(0, 5)));
+    expect(await order()).toEqual(['Make ', 'Repla', 'Flaky', 'Bring', 'Dark ']);
+    const flaky = threads(page).getByRole('button', { name: 'Flaky test' });
+    await threads(page).getByRole('button', { name: 'Dark theme' }).dragTo(flaky, { targetPosition: { x: 60, y: 4 } });
+    await soon(order).toEqual(['Make ', 'Repla', 'Dark ', 'Flaky', 'Bring']);
+    await flaky.press('Control+Shift+ArrowUp');
+    await soon(order).toEqual(['Make ', 'Repla', 'Flaky', 'Dark ', 'Bring']);
+    expect(await callsOf(page, 'thread:reorder')).toEqual([['atlas-web', ['table', 'temporal', 'pdf', 'flaky', 'reports']], ['atlas-web', ['table', 'temporal', 'flaky', 'pdf', 'reports']]]);
+
+    // What the app refuses goes back to where it was.
+    await page.evaluate(() => standIn.failing.set('thread:reorder', 'The database is busy.'));
+    await flaky.press('Control+Shift+ArrowUp');
+    await page.getByRole('alert').filter({ hasText: 'The database is busy.' }).waitFor();
+    await soon(order).toEqual(['Make ', 'Repla', 'Flaky', 'Dark ', 'Bring']);
+
+    await page.getByRole('heading', { name: 'edge-proxy' }).dragTo(page.getByRole('heading', { name: 'ledger-api' }), { targetPosition: { x: 20, y: 2 } });
+    await soon(() => callsOf(page, 'project:reorder')).toEqual([[['edge-proxy', 'ledger-api', 'atlas-web']]]);
+    expect(await threads(page).getByRole('region').first().getAttribute('aria-label')).toBe('edge-proxy');
+  });
+
+  test('a project is known by its colour and icon', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.getByRole('heading', { name: 'ledger-api' }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Colour and icon' }).click();
+    await page.getByRole('radio', { name: 'Teal' }).click();
+    await page.getByRole('radio', { name: 'database' }).click();
+    await page.getByRole('button', { name: 'Take it from a file' }).click();
+    await page.getByRole('radio', { name: 'From a file' }).waitFor();
+    await page.getByRole('button', { name: 'Save' }).click();
+    await soon(() => callsOf(page, 'project:update')).toMatchObject([['ledger-api', { color: '#14b8a6', iconType: null, customSvg: expect.stringContaining('<path d="M1 1h14"/>') as string }]]);
+    await page.locator('.project .look.drawn').waitFor();
+  });
+
   test('an untouched thread serves as the new one, and the arrow keys walk the list', async () => {
     const page = await host.open({ scenario: 'busy' });
     await page.keyboard.press('Control+n');

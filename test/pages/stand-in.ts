@@ -97,6 +97,8 @@ export class StandIn {
         return Object.assign(row, { status: 'available', version: '3.0.1' });
       },
       'dialog:pickFolder': () => world.picked,
+      'dialog:pickImage': () => '/home/maria/logo.svg',
+      'file:readText': path => ({ path, content: '<svg viewBox="0 0 16 16"><title>Logo</title><path d="M1 1h14"/></svg>', size: 1, modifiedAt: 0, revision: '' }),
       'dialog:pickFiles': () => ['/home/maria/incident-4417.log'],
       'project:list': () => world.projects,
       'project:findByPath': path => world.projects.find(project => project.path === path) ?? null,
@@ -107,6 +109,15 @@ export class StandIn {
       },
       'project:update': (id, patch) => Object.assign(world.projects.find(project => project.id === id) ?? {}, patch) as World['projects'][number],
       'project:setPinned': (id, pinned) => Object.assign(world.projects.find(project => project.id === id) ?? {}, { pinned }) as World['projects'][number],
+      'project:reorder': ids => (world.projects = ids.flatMap(id => world.projects.filter(project => project.id === id))),
+      'project:setIcon': (id, { data }) => Object.assign(world.projects.find(project => project.id === id) ?? {}, { icon: `icon-${data.length}.webp` }) as World['projects'][number],
+      'project:clearIcon': id => {
+        const project = world.projects.find(each => each.id === id);
+        if (!project) throw new Error('Project not found');
+        delete project.icon;
+        return project;
+      },
+      'project:getIcon': () => null,
       'archive:set': (kind, id, archived) => {
         if (kind === 'project') world.projects = world.projects.filter(project => project.id !== id);
         const thread = world.threads.find(each => each.id === id);
@@ -125,6 +136,8 @@ export class StandIn {
       },
       'thread:update': (_projectId, id, update) => this.changeThread(id, update as Partial<Thread>),
       'thread:updateSettings': (_projectId, id, settings) => this.changeThread(id, { settings }),
+      'thread:reorder': (_projectId, ids) => ids.map((id, index) => this.changeThread(id, { sortOrder: 1_000 - index })),
+      'thread:reorderPinned': (_projectId, ids) => ids.map((id, index) => this.changeThread(id, { pinnedAt: 1_000 - index })),
       'thread:setPinned': (_projectId, id, pinned) => this.changeThread(id, { pinned }),
       'thread:setBookmarked': (_projectId, id, bookmarked) => this.changeThread(id, { bookmarked, pinned: bookmarked }),
       'thread:markRead': (_projectId, id) => this.changeThread(id, { read: true }),

@@ -1,10 +1,7 @@
-import { listAnchor } from '../../lib/thread-order.ts';
+import { descendingPlaces, listAnchor } from '../../lib/thread-order.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { ThreadRows } from './thread-rows.ts';
-
-/** Places between two threads of the same moment. */
-const SMALLEST_STEP = 0.001;
 
 /** What dragging threads in a list does. Each operation answers the threads in their new order. */
 export class ThreadOrderingService {
@@ -63,14 +60,6 @@ export class ThreadOrderingService {
     this.#rows.announce(moved);
     return moved;
   }
-}
-
-function descendingPlaces(values: number[], step = SMALLEST_STEP): number[] {
-  let previous = Number.POSITIVE_INFINITY;
-  return values.toSorted((a, b) => b - a).map((value) => {
-    previous = Math.min(value, previous - step);
-    return previous;
-  });
 }
 
 async function inTurn(threads: Thread[], change: (thread: Thread, index: number) => Promise<Thread>): Promise<Thread[]> {

@@ -1,5 +1,6 @@
 import { GitBranch } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { scopeSwapRefusal } from '../../lib/scope-swap.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected } from '../state/store.ts';
@@ -20,7 +21,8 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
   const branch = own && isManagedScopeRoot(own.root) ? own.root.branch : source?.currentBranch ?? thread.branch;
   const entries: MenuEntry[] = [
     ...(board?.buckets ?? []).filter(bucket => bucket.archivedAt === undefined).map(bucket => ({
-      label: bucket.name, checked: bucket.id === scopeBucketId, keys: isManagedScopeRoot(bucket.root) ? bucket.root.branch : source?.currentBranch ?? '',
+      label: bucket.name, checked: bucket.id === scopeBucketId, disabled: scopeSwapRefusal({ thread, targetBucketId: bucket.id, buckets: board?.buckets ?? [] }) !== undefined,
+      keys: isManagedScopeRoot(bucket.root) ? bucket.root.branch : source?.currentBranch ?? '',
       run: () => { if (bucket.id !== scopeBucketId) void threads.moveToScope(thread, bucket.id); },
     })),
     { label: 'New scope…', apart: true, run: () => setMaking(true) },

@@ -1,4 +1,4 @@
-import { listAnchor } from '../../lib/thread-order.ts';
+import { descendingPlaces } from '../../lib/thread-order.ts';
 import { isOrchestrationChildThread } from '../../lib/thread-roles.ts';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
@@ -17,6 +17,8 @@ export class Threads {
   readonly #notices: Notices;
   /** A thread keeps the place it had when it was first seen: a list that reorders itself can't be aimed at. */
   readonly #places = new Map<string, number>();
+  /** Threads that are being sorted by hand: what the app says of their places meanwhile is half the truth. */
+  readonly #sorting = new Set<string>();
   readonly #deleting = new Set<string>();
 
   constructor(api: PageApi, notices: Notices) {
@@ -53,9 +55,8 @@ export class Threads {
       }
       if (this.#deleting.has(thread.id)) continue;
       const known = next.get(thread.id);
-      if (!this.#places.has(thread.id) || known?.sortOrder !== thread.sortOrder) {
-        this.#places.set(thread.id, listAnchor(thread));
-      }
+      const moved = known && placeOf(known) !== placeOf(thread) && !this.#sorting.has(thread.id);
+      if (moved || !this.#places.has(thread.id)) this.#places.set(thread.id, placeOf(thread) ?? thread.lastActivity);
       next.set(thread.id, thread);
     }
     this.all.set(next);
@@ -63,10 +64,42 @@ export class Threads {
 
   /** A project's own threads, bookmarked and pinned ones first. */
   ofProject(projectId: string, all: ThreadMap = this.all.get()): Thread[] {
-    const rank = (thread: Thread) => (thread.bookmarked ? 0 : thread.pinned ? 1 : 2);
     return [...all.values()]
       .filter(thread => thread.projectId === projectId && (thread.pinned || !isOrchestrationChildThread(thread)))
       .sort((a, b) => rank(a) - rank(b) || (this.#places.get(b.id) ?? 0) - (this.#places.get(a.id) ?? 0) || a.id.localeCompare(b.id));
+  }
+
+  /** The threads among which this one can change its place, as the list shows them. */
+  around(thread: Thread): Thread[] {
+    return this.ofProject(thread.projectId).filter(each => rank(each) === rank(thread));
+  }
+
+  /** Moves a thread up or down among its like. */
+  step(thread: Thread, by: 1 | -1): Promise<void> {
+    const threads = this.around(thread);
+    const at = threads.findIndex(({ id }) => id === thread.id);
+    const to = at + by;
+    return to < 0 || to >= threads.length ? Promise.resolve() : this.sort(threads.toSpliced(at, 1).toSpliced(to, 0, thread));
+  }
+
+  /** Gives threads of one project and rank a new order. The list shows it at once. */
+  async sort(threads: readonly Thread[]): Promise<void> {
+    const [first] = threads;
+    if (!first) return;
+    const before = threads.map(({ id }) => this.#places.get(id) ?? 0);
+    const ids = threads.map(({ id }) => id);
+    this.#place(ids, descendingPlaces(before));
+    ids.forEach(id => this.#sorting.add(id));
+    const sorted = await this.#notices.attempt(() => this.#api.invoke(first.pinned ? 'thread:reorderPinned' : 'thread:reorder', first.projectId, ids));
+    ids.forEach(id => this.#sorting.delete(id));
+    if (!sorted) return this.#place(ids, before);
+    this.put(sorted);
+    this.#place(sorted.map(({ id }) => id), sorted.map(thread => placeOf(thread) ?? thread.lastActivity));
+  }
+
+  #place(ids: readonly string[], places: readonly number[]): void {
+    ids.forEach((id, index) => this.#places.set(id, places[index] ?? 0));
+    this.all.update(all => new Map(all));
   }
 
   async create(input: Omit<CreateThreadInput, 'title'>): Promise<Thread | undefined> {
@@ -168,6 +201,12 @@ export class Threads {
     if (thread) this.put([thread]);
   }
 }
+
+/** Bookmarked threads stand above pinned ones, and those above the rest. */
+const rank = (thread: Thread): number => (thread.bookmarked ? 0 : thread.pinned ? 1 : 2);
+
+/** Where the reader put a thread: by its pin, or by hand. */
+const placeOf = (thread: Thread): number | undefined => (thread.pinned ? thread.pinnedAt : thread.sortOrder);
 
 export function isUntouched(thread: Thread): boolean {
   return thread.status === 'created' && thread.titleSource === 'default' && !thread.draftJson && !thread.drafting;

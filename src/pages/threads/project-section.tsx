@@ -4,8 +4,11 @@ import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { ContextMenu, Menu, type MenuEntry } from '../ui/menu.tsx';
+import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { DeleteProject } from './delete-project.tsx';
+import { ProjectLook } from './project-look.tsx';
+import { ProjectMark } from './project-mark.tsx';
 import { RenameField, ThreadItem } from './thread-item.tsx';
 import { useThreadSearch } from './use-thread-search.ts';
 
@@ -20,6 +23,10 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
   const [older, setOlder] = useState<'unknown' | 'loading' | 'none'>('unknown');
   const [renaming, setRenaming] = useState(false);
   const search = useThreadSearch(project.id);
+  const order = useLineOrder('.item[data-line]', (id, beside, after) => {
+    const thread = workspace.threads.get(id);
+    if (thread) void workspace.threads.sort(putBeside(workspace.threads.around(thread), id, beside, after));
+  });
 
   // The open thread is in view wherever it stands in the list.
   const shown = Math.max(wanted, threads.findIndex(thread => thread.id === openId) + 1);
@@ -33,7 +40,7 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
   };
 
   return (
-    <section aria-label={project.name}>
+    <section aria-label={project.name} data-line={project.id} data-among={project.pinned ? 'pinned' : 'rest'} {...order}>
       {renaming
         ? <RenameField title={project.name} onDone={name => { setRenaming(false); if (name && name !== project.name) void workspace.projects.change(project.id, { name }); }} />
         : <ProjectHead project={project} onRename={() => setRenaming(true)} onSearch={search.open} />}
@@ -47,7 +54,7 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
       {search.active
         ? <Results found={search.found} openId={openId} />
         : <>
-          {threads.slice(0, shown).map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} />)}
+          {threads.slice(0, shown).map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} movable />)}
           {!threads.length && <p className="none">No threads yet</p>}
           {hidden > 0 && <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(shown + PAGE)}><span className="name">Show {hidden} more</span></button>}
           {!hidden && threads.length >= PAGE && older !== 'none' && (
@@ -67,7 +74,7 @@ function Results({ found, openId }: { found: readonly Thread[] | null; openId: s
 
 function ProjectHead({ project, onRename, onSearch }: { project: Project; onRename: () => void; onSearch: () => void }) {
   const workspace = useWorkspace();
-  const [deleting, setDeleting] = useState(false);
+  const [asked, setAsked] = useState<'look' | 'delete' | null>(null);
   const branch = useSelected(workspace.scopes.sources, sources => sources.get(project.id)?.currentBranch);
   useEffect(() => {
     const read = () => void workspace.scopes.readSource(project.id);
@@ -75,16 +82,21 @@ function ProjectHead({ project, onRename, onSearch }: { project: Project; onRena
     addEventListener('focus', read);
     return () => removeEventListener('focus', read);
   }, [workspace, project.id]);
+  const around = workspace.projects.around(project);
   const entries: MenuEntry[] = [
-    { label: 'Scopes', run: () => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id }) },
-    { label: 'Rename', run: onRename },
-    { label: project.pinned ? 'Unpin' : 'Pin', run: () => void workspace.projects.setPinned(project.id, !project.pinned) },
+    { label: 'Scopes and branches', run: () => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id }) },
     { label: 'Open in editor', run: () => void workspace.notices.attempt(() => workspace.api.invoke('project:openInEditor', project.id)) },
+    { label: 'Rename', apart: true, run: onRename },
+    { label: 'Colour and icon…', run: () => setAsked('look') },
+    { label: project.pinned ? 'Unpin' : 'Pin', run: () => void workspace.projects.setPinned(project.id, !project.pinned) },
+    { label: 'Move up', disabled: around[0]?.id === project.id, run: () => void workspace.projects.step(project, -1) },
+    { label: 'Move down', disabled: around.at(-1)?.id === project.id, run: () => void workspace.projects.step(project, 1) },
     { label: 'Archive', apart: true, run: () => void workspace.projects.archive(project.id) },
-    { label: 'Delete…', run: () => setDeleting(true) },
+    { label: 'Delete…', run: () => setAsked('delete') },
   ];
   return (
-    <div className="project">
+    <ContextMenu entries={entries}><div className="project" draggable>
+      <ProjectMark project={project} />
       <h2 data-short={shortName(project.name)} title={project.path || project.name}><span className="name">{project.name}</span></h2>
       <span className="doings">
         <button type="button" className="icon" aria-label={`Search threads in ${project.name}`} onClick={onSearch}><Search className="i" /></button>
@@ -92,8 +104,9 @@ function ProjectHead({ project, onRename, onSearch }: { project: Project; onRena
         <Menu entries={entries} trigger={<button type="button" className="icon" aria-label={`More for ${project.name}`}><Ellipsis className="i" /></button>} />
       </span>
       {branch && <button type="button" className="of-project cut" title="Scopes and branches" onClick={() => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id })}>{branch}</button>}
-      {deleting && <DeleteProject project={project} onClose={() => setDeleting(false)} />}
-    </div>
+      {asked === 'look' && <ProjectLook project={project} onClose={() => setAsked(null)} />}
+      {asked === 'delete' && <DeleteProject project={project} onClose={() => setAsked(null)} />}
+    </div></ContextMenu>
   );
 }
 

@@ -1,6 +1,8 @@
+import { Bookmark, Pin } from 'lucide-react';
 import { memo, useRef, useState, type KeyboardEvent } from 'react';
 import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { chordOf, showKeys } from '../state/shortcuts.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
@@ -11,8 +13,11 @@ import { faceOf } from './thread-face.ts';
 const NO_CARDS = [] as const;
 const SECOND = 1_000;
 const MINUTE = 60_000;
+const UP = 'Mod Shift ArrowUp';
+const DOWN = 'Mod Shift ArrowDown';
 
-export const ThreadItem = memo(function ThreadItem({ thread, open }: { thread: Thread; open: boolean }) {
+/** `movable` where the list stands in the order that the reader can change. */
+export const ThreadItem = memo(function ThreadItem({ thread, open, movable = false }: { thread: Thread; open: boolean; movable?: boolean }) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
   const counts = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
@@ -30,19 +35,27 @@ export const ThreadItem = memo(function ThreadItem({ thread, open }: { thread: T
   return (
     <ContextMenu entries={threadEntries(workspace, thread, () => setRenaming(true))}>
       <button ref={button} type="button" className={`item ${face.tone}`} title={thread.title} aria-current={open || undefined} tabIndex={open ? 0 : -1}
+        {...(movable && { draggable: true, 'data-line': thread.id, 'data-among': thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest' })}
         onClick={() => workspace.navigation.openThread(thread.id)}
         onKeyDown={event => {
-          if (event.key === 'F2') setRenaming(true);
-          if (event.key === 'Delete') void workspace.threads.archive(thread);
+          const chord = chordOf(event, workspace.api.windowInfo.platform);
+          if (chord === 'F2') setRenaming(true);
+          else if (chord === 'Delete') void workspace.threads.archive(thread);
+          else if (movable && (chord === UP || chord === DOWN)) void workspace.threads.step(thread, chord === UP ? -1 : 1);
+          else return;
+          event.preventDefault();
         }}>
-        <Mark name={face.mark} /><span className="name">{thread.title}</span><span className="fact">{face.fact}</span>
+        <Mark name={face.mark} /><span className="name">{thread.title}</span>
+        {thread.bookmarked ? <Bookmark className="i kept" role="img" aria-label="Bookmarked" /> : thread.pinned && <Pin className="i kept" role="img" aria-label="Pinned" />}
+        <span className="fact">{face.fact}</span>
       </button>
     </ContextMenu>
   );
 });
 
 export function threadEntries(workspace: Workspace, thread: Thread, rename: () => void): MenuEntry[] {
-  const { threads } = workspace;
+  const { threads, api: { windowInfo: { platform } } } = workspace;
+  const around = threads.around(thread);
   return [
     { label: 'Rename', keys: 'F2', run: rename },
     { label: thread.pinned ? 'Unpin' : 'Pin', run: () => void threads.setPinned(thread, !thread.pinned) },
@@ -50,9 +63,11 @@ export function threadEntries(workspace: Workspace, thread: Thread, rename: () =
     thread.read
       ? { label: 'Mark as unread', disabled: !canMarkThreadUnread(thread.status), run: () => void threads.markUnread(thread) }
       : { label: 'Mark as read', run: () => void threads.markRead(thread) },
+    { label: 'Move up', keys: showKeys(UP, platform), apart: true, disabled: around[0]?.id === thread.id, run: () => void threads.step(thread, -1) },
+    { label: 'Move down', keys: showKeys(DOWN, platform), disabled: around.at(-1)?.id === thread.id, run: () => void threads.step(thread, 1) },
     { label: 'Copy as a new thread', apart: true, run: () => void threads.fork(thread).then(fork => { if (fork) workspace.navigation.openThread(fork.id); }) },
     ...otherProjects(workspace, thread),
-    { label: 'Write it to a file', run: () => void threads.export(thread) },
+    { label: 'Export to a file', run: () => void threads.export(thread) },
     { label: 'Archive', keys: 'Del', apart: true, run: () => void threads.archive(thread) },
     { label: 'Delete…', run: () => workspace.asked.set({
       title: 'Delete this thread?', text: `“${thread.title}” and its conversation go for good. Files it changed stay as they are.`,

@@ -4,6 +4,7 @@ import { countBusy, countWaiting } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { ProjectSection } from './project-section.tsx';
 
 export function ThreadsHead() {
@@ -30,9 +31,13 @@ export function ThreadList() {
   const openId = useSelected(workspace.navigation.place, place => place.threadId);
   const busy = useSelected(workspace.threads.all, countBusy);
   const keys = useKeys();
+  const order = useLineOrder('section[data-line]', (id, beside, after) => {
+    const project = workspace.projects.get(id);
+    if (project) void workspace.projects.sort(putBeside(workspace.projects.around(project), id, beside, after));
+  });
   return (
     <nav className="threads" aria-label="Threads">
-      <div className="scroll" onKeyDown={moveThroughItems}>
+      <div className="scroll" onKeyDown={moveThroughItems} {...order}>
         {projects.map(project => <ProjectSection key={project.id} project={project} openId={openId} />)}
       </div>
       <footer>
