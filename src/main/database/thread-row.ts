@@ -4,7 +4,7 @@ import type {
   AuthoredWorkKind, Thread, ThreadBoundScope, ThreadContextCredits, ThreadContextTokens, ThreadContextUsage, ThreadDispatchAuthor,
   ThreadDispatchOrigin, ThreadParkReason, ThreadRunBase, ThreadSettings,
 } from '../../lib/types/thread.ts';
-import type { Row, SqlValue } from '../../lib/types/database.ts';
+import type { Row, SqlValue, Statement } from '../../lib/types/database.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
@@ -93,21 +93,29 @@ const CONFLICT_RULES: Record<string, string | undefined> = {
 /** Fails when the id is taken. */
 export const THREAD_INSERT_SQL = `INSERT INTO threads (${COLUMN_NAMES.join(', ')}) VALUES (${COLUMN_NAMES.map(() => '?').join(', ')})`;
 
-const ON_CONFLICT_SQL = `ON CONFLICT(id) DO UPDATE SET ${COLUMN_NAMES
+export const THREAD_UPSERT_SQL = `${THREAD_INSERT_SQL} ON CONFLICT(id) DO UPDATE SET ${COLUMN_NAMES
   .map((column) => [column, column in CONFLICT_RULES ? CONFLICT_RULES[column] : `excluded.${column}`])
   .filter(([, value]) => value !== undefined)
   .map(([column, value]) => `${column} = ${value}`)
   .join(', ')}`;
 
-export const THREAD_UPSERT_SQL = `${THREAD_INSERT_SQL} ${ON_CONFLICT_SQL}`;
-
-/** The same for a thread that is still there; its id is the last parameter again. A late write never brings a deleted thread back. */
-export const THREAD_UPDATE_SQL = `INSERT INTO threads (${COLUMN_NAMES.join(', ')}) SELECT ${COLUMN_NAMES.map(() => '?').join(', ')}
-  WHERE EXISTS (SELECT 1 FROM threads WHERE id = ?) ${ON_CONFLICT_SQL}`;
-
 /** The values of `THREAD_INSERT_SQL` and `THREAD_UPSERT_SQL`. */
 export function threadUpsertParams(thread: Thread): SqlValue[] {
   return Object.values(COLUMNS).map((value) => value(thread) ?? null);
+}
+
+/**
+ * Writes what an edit changed and nothing else: an archive, a scope's removal or a worker's activity may have written other
+ * columns since the row was read. A thread that was deleted meanwhile stays deleted.
+ */
+export function threadUpdateStatement(stored: Thread, edited: Thread): Required<Statement> | undefined {
+  const before = threadUpsertParams(stored);
+  const changes = threadUpsertParams(edited).flatMap((value, index) => (value === before[index] ? [] : [{ column: COLUMN_NAMES[index], value }]));
+  if (changes.length === 0) return undefined;
+  return {
+    sql: `UPDATE threads SET ${changes.map(({ column }) => `${column} = ?`).join(', ')} WHERE id = ?`,
+    params: [...changes.map(({ value }) => value), stored.id],
+  };
 }
 
 /** Reads one whole row. Damaged JSON reads as an absent field, so that no row can break a list. */

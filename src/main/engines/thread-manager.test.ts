@@ -57,7 +57,14 @@ test('threads come back after a restart in the order and the state they were lef
 });
 
 test('writes that start together all last, and a late one never brings a deleted thread back', async () => {
-  const { manager, create } = await start();
+  const { manager, create, database } = await start({
+    lifecycles: {
+      isEngaged: async () => {
+        database.run("UPDATE threads SET archived = 1, feature_slug = 'plans' WHERE id = 't'");
+        return false;
+      },
+    },
+  });
   await create('t');
   await Promise.all([
     manager.setStatus('p', 't', 'completed', { read: false }),
@@ -69,6 +76,9 @@ test('writes that start together all last, and a late one never brings a deleted
   expect(await manager.getThread('p', 't')).toMatchObject({
     status: 'completed', read: false, branch: 'main', pinned: true, settings: { modelId: 'm' }, sessionId: 's', sessionHarnessId: 'h',
   });
+  // Between the read and the write of a slow change.
+  expect(await manager.setIndependentAudit('p', 't', true)).toMatchObject({ independentAudit: true });
+  expect(await manager.getThread('p', 't')).toMatchObject({ independentAudit: true, archived: true, featureSlug: 'plans' });
   const late = manager.updateThread('p', 't', { title: 'late' });
   await manager.deleteThread('p', 't');
   await late.catch(() => undefined);

@@ -41,7 +41,7 @@ export class ThreadRows {
   }
 
   /**
-   * Reads the thread, applies the edit and stores the whole row. An edit that answers the thread it was given changes nothing.
+   * Reads the thread, applies the edit and stores what it changed. An edit that answers the thread it was given changes nothing.
    * Undefined fields of the answer are cleared.
    */
   change(projectId: string, threadId: string, edit: (stored: Thread) => Thread | Promise<Thread>): Promise<Thread> {
@@ -50,9 +50,9 @@ export class ThreadRows {
       const edited = await edit(stored);
       if (edited === stored) return stored;
       const thread = withoutAbsent<Thread>(edited);
-      // As the statement does: new activity ends a manual place.
+      // New activity returns a dragged thread to its place by recency.
       if (thread.lastActivity > stored.lastActivity) delete thread.sortOrder;
-      await this.#repo.updateViaWorker(thread);
+      await this.#repo.updateViaWorker(stored, thread);
       return thread;
     });
   }

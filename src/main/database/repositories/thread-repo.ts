@@ -7,7 +7,8 @@ import type { ThreadSearchHit, ThreadSearchOptions } from '../../../lib/types/th
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { ledgerContextUsageSql } from '../thread-context-usage-sql.ts';
 import {
-  THREAD_INSERT_SQL, THREAD_UPDATE_SQL, THREAD_UPSERT_SQL, parseAuthoredWorkKinds, rowToThread, serializeAuthoredWorkKinds, threadUpsertParams, withAuthoredWorkKind,
+  THREAD_INSERT_SQL, THREAD_UPSERT_SQL, parseAuthoredWorkKinds, rowToThread, serializeAuthoredWorkKinds, threadUpdateStatement, threadUpsertParams,
+  withAuthoredWorkKind,
 } from '../thread-row.ts';
 import { unarchivedThreadSql } from './history-repo.ts';
 import {
@@ -57,13 +58,10 @@ export class ThreadRepo {
     this.#database.run(THREAD_UPSERT_SQL, ...threadUpsertParams(thread));
   }
 
-  async upsertViaWorker(thread: Thread): Promise<void> {
-    await this.#write(THREAD_UPSERT_SQL, threadUpsertParams(thread), 'Could not save the thread');
-  }
-
-  /** Writes the whole row of a thread unless it was deleted meanwhile. */
-  async updateViaWorker(thread: Thread): Promise<void> {
-    await this.#write(THREAD_UPDATE_SQL, [...threadUpsertParams(thread), thread.id], 'Could not save the thread');
+  /** Stores what differs from the thread as it was read. */
+  async updateViaWorker(stored: Thread, edited: Thread): Promise<void> {
+    const statement = threadUpdateStatement(stored, edited);
+    if (statement) await this.#write(statement.sql, statement.params, 'Could not save the thread');
   }
 
   /** Stores a new thread; fails when its id is taken. */
@@ -77,11 +75,6 @@ export class ThreadRepo {
 
   setPinned(id: string, pinned: boolean, pinnedAt: number | undefined, bookmarked: boolean): void {
     this.#database.run('UPDATE threads SET pinned = ?, pinned_at = ?, bookmarked = ? WHERE id = ?', Number(pinned), pinnedAt ?? null, Number(bookmarked), id);
-  }
-
-  /** A bookmark is also a pin. */
-  setBookmarked(id: string, bookmarked: boolean, now = Date.now()): void {
-    this.setPinned(id, bookmarked, bookmarked ? now : undefined, bookmarked);
   }
 
   /** Answers every kind the thread has entered; nothing when the thread is gone. */
@@ -235,7 +228,7 @@ export class ThreadRepo {
   }
 
   listAllForHydrationViaWorker({ limit }: { limit: number }): Promise<Thread[]> {
-    return this.#list(threadListQuery(ALL_LISTED, { includeArchived: true, limit, order: 'activity' }), false);
+    return this.#list(threadListQuery(ALL_LISTED, { includeArchived: true, limit, order: 'activity' }), true);
   }
 
   async listByIdsViaWorker(ids: readonly string[]): Promise<Thread[]> {
