@@ -27,6 +27,8 @@ test('evidence carries a majority of the concepts, exact words ahead of typos', 
   expect(queryConceptCoverage(query, 'The sidbar flickers')).toBeGreaterThanOrEqual(needed);
   expect(queryConceptCoverage(query, 'The sidebar is wide')).toBeLessThan(needed);
   expect(queryConceptCoverage(query, 'sidebar flicker')).toBeGreaterThan(queryConceptCoverage(query, 'sidbar flicker'));
+  const repeated = 'login, login, login page';
+  expect(queryConceptCoverage(repeated, 'the login page')).toBeGreaterThanOrEqual(requiredEvidenceConcepts(queryConcepts(repeated).length));
 });
 
 test('a match shows the text around it', () => {

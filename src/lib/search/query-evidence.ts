@@ -75,7 +75,7 @@ export function matchesWord(query: string, word: string): boolean {
 /** How many of the query's concepts the text carries; one found only through a typo counts a little less. */
 export function queryConceptCoverage(raw: string, text: string): number {
   const words = queryWords(text);
-  return [...new Set(queryConcepts(raw))].reduce((coverage, concept) => {
+  return queryConcepts(raw).reduce((coverage, concept) => {
     if (words.some((word) => word.startsWith(concept))) return coverage + 1;
     return words.some((word) => matchesWord(concept, word)) ? coverage + TYPO_WEIGHT : coverage;
   }, 0);
