@@ -42,7 +42,7 @@ export interface ChatEngineOptions {
   services: EngineServices;
   checkpointManager?: TurnCheckpoints;
   /** Threads whose creation is still being stored. */
-  threadCreation?: { awaitReady(threadId: string): Promise<void> };
+  threadCreation?: { awaitReady(threadId: string): Promise<void>; didFinalizationFail(threadId: string): boolean };
   /** The folder a scope works in; nothing for the project's own. */
   scopeRoots?: { resolveCompatibilityRoot(projectId: string, scopeBucketId?: string): Promise<string | null> };
   /** Refuses a user's new turn while the machine, or the Vantle it is for, has no room for it. */
