@@ -44,6 +44,17 @@ test('a message waits for the end of the running turn, but not behind a turn tha
   expect(await sent(page)).toHaveLength(1);
 });
 
+test('a picture dragged out of a web page is attached, not the link around it', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await message(page).evaluate(field => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData('text/html', '<a href="https://shop.test/sale"><img src="https://shop.test/chart.png"></a>');
+    field.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }));
+  });
+  await page.getByRole('button', { name: 'Remove chart.png' }).waitFor();
+});
+
 test('a diagram in an answer is drawn once it is complete, in the colours of the theme, and one that cannot be read stays text', async () => {
   const page = await host.open({ scenario: 'busy', theme: 'light' });
   await open(page, 'Stop sending accepted');

@@ -1,4 +1,5 @@
 import type { AttachmentScope } from '../../lib/ipc/page-api.ts';
+import { DEFAULT_MIME_TYPE, mimeTypeForPath } from '../../lib/mime-types.ts';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import type { DraftFile } from '../state/drafts.ts';
 
@@ -6,12 +7,12 @@ export function scopeOf(thread: Thread): AttachmentScope {
   return { kind: thread.projectId === INBOX_PROJECT_ID ? 'chat' : 'project', projectId: thread.projectId, threadId: thread.id };
 }
 
-const TYPES: Record<string, string> = {
-  png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', gif: 'image/gif', webp: 'image/webp', svg: 'image/svg+xml',
-  pdf: 'application/pdf', json: 'application/json', md: 'text/markdown', csv: 'text/csv', html: 'text/html', txt: 'text/plain', log: 'text/plain',
-};
-
 export function draftFile(path: string, name = path.split(/[\\/]/).at(-1) ?? path, mime = '', size?: number): DraftFile {
-  const ending = name.split('.').at(-1)?.toLowerCase() ?? '';
-  return { path, name, mime: mime || (TYPES[ending] ?? 'application/octet-stream'), ...(size !== undefined && { size }) };
+  return { path, name, mime: mime || (mimeTypeForPath(name).split(';', 1)[0] ?? DEFAULT_MIME_TYPE), ...(size !== undefined && { size }) };
+}
+
+/** Where the picture, video or sound lies that is dragged out of a web page. */
+export function draggedMedia(data: DataTransfer): string | undefined {
+  const markup = new DOMParser().parseFromString(data.getData('text/html'), 'text/html');
+  return markup.querySelector<HTMLImageElement | HTMLMediaElement>('img[src], video[src], audio[src]')?.src;
 }

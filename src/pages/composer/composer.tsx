@@ -7,7 +7,7 @@ import { isEmpty, type DraftFile, type DraftReference } from '../state/drafts.ts
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useKeys } from '../ui/use-keys.ts';
-import { draftFile, scopeOf } from './attachments.ts';
+import { draftFile, draggedMedia, scopeOf } from './attachments.ts';
 import { MessageField } from './message-field.tsx';
 import { TurnPickers } from './turn-pickers.tsx';
 
@@ -70,9 +70,11 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       event.preventDefault();
       return write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}@${path} `, { kind: 'file', word: path, path });
     }
-    if (!event.dataTransfer.files.length) return;
+    const media = event.dataTransfer.files.length ? undefined : draggedMedia(event.dataTransfer);
+    if (!media && !event.dataTransfer.files.length) return;
     event.preventDefault();
-    take(event.dataTransfer.files);
+    if (media) void notices.attempt(async () => addFiles([draftFile(await api.invoke('attachment:retainRemote', scopeOf(thread), media))]));
+    else take(event.dataTransfer.files);
   };
 
   return (
