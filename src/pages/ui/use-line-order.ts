@@ -27,6 +27,7 @@ export function useLineOrder(selector: string, onMove: (id: string, beside: stri
       event.stopPropagation();
       event.dataTransfer.effectAllowed = 'move';
       event.dataTransfer.setData('application/x-line', line.dataset.line);
+      showDragged(event.dataTransfer, line.querySelector('.name')?.textContent ?? '');
       dragged.current = { id: line.dataset.line, among: line.dataset.among };
     },
     onDragOver: event => {
@@ -48,6 +49,16 @@ export function useLineOrder(selector: string, onMove: (id: string, beside: stri
     },
     onDragEnd: end,
   };
+}
+
+/** A small label hangs on the pointer; the browser takes its picture once. */
+function showDragged(data: DataTransfer, name: string): void {
+  const label = document.createElement('div');
+  label.className = 'dragged';
+  label.textContent = name;
+  document.body.append(label);
+  data.setDragImage(label, 0, 0);
+  requestAnimationFrame(() => label.remove());
 }
 
 /** The lines with one of them put right before or after another. */
