@@ -123,7 +123,7 @@ export class StandIn {
         const thread = world.threads.find(each => each.id === id);
         if (thread) thread.archived = archived;
       },
-      'thread:listRecent': () => world.threads.filter(thread => !thread.archived),
+      'thread:listRecentPerProject': () => world.threads.filter(thread => !thread.archived),
       'thread:listAlwaysVisible': () => [],
       'thread:listProjectPage': ({ projectId, offset = 0, limit = 50 }) => threadsOf(projectId).slice(offset, offset + limit),
       'thread:get': (_projectId, id) => world.threads.find(thread => thread.id === id && !thread.archived) ?? null,

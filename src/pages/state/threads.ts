@@ -8,8 +8,6 @@ import { Store } from './store.ts';
 
 export type ThreadMap = ReadonlyMap<string, Thread>;
 
-const FIRST_LOAD = 200;
-
 /** Every thread the page has heard of, and the place each one keeps in its list. */
 export class Threads {
   readonly all = new Store<ThreadMap>(new Map());
@@ -36,7 +34,8 @@ export class Threads {
   async load(): Promise<void> {
     const lists = await Promise.all([
       this.#api.invoke('thread:listAlwaysVisible'),
-      this.#api.invoke('thread:listRecent', { limit: FIRST_LOAD }),
+      // So many of each project that a busy one takes no place from the others.
+      this.#api.invoke('thread:listRecentPerProject'),
     ]);
     this.put(lists.flat());
   }
