@@ -121,6 +121,22 @@ describe('threads', () => {
     expect(await threads(page).getByRole('region').first().getAttribute('aria-label')).toBe('edge-proxy');
   });
 
+  test('words are found in conversations, and lead to the turn that has them', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.evaluate(() => {
+      standIn.world.messages.pdf = Array.from({ length: 60 }, (_, turn) => (['user', 'assistant'] as const).map(role => {
+        const id = `${role}-${turn}`;
+        const text = role === 'user' ? `Question ${turn}` : `${'One more line.\n\n'.repeat(20)}${turn === 7 ? 'Only here is a word about cormorants.' : ''}`;
+        return { id, role, createdAt: turn * 1_000 + (role === 'user' ? 0 : 500), parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }] };
+      })).flat();
+    });
+    await page.getByRole('heading', { name: 'atlas-web' }).hover();
+    await page.getByRole('button', { name: 'Search threads in atlas-web' }).click();
+    await page.keyboard.type('cormorants');
+    await threads(page).getByRole('button', { name: /Dark theme.*a word about cormorants/ }).click();
+    await soon(() => page.getByRole('main').getByText('Question 7', { exact: true }).first().boundingBox().then(box => box?.y ?? Infinity)).toBeLessThan(100);
+  });
+
   test('a project is known by its colour and icon', async () => {
     const page = await host.open({ scenario: 'busy' });
     await page.getByRole('heading', { name: 'ledger-api' }).click({ button: 'right' });

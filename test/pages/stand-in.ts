@@ -5,6 +5,7 @@ import { DEFAULT_CONFIG } from '../../src/main/storage/app-config-defaults.ts';
 import type { AppConfig } from '../../src/lib/types/app-config.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
+import type { ThreadSearchHit } from '../../src/lib/types/thread-search.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
 import { careAnswers } from './care-answers.ts';
 import { conversationAnswers } from './conversation-answers.ts';
@@ -167,7 +168,13 @@ export class StandIn {
       'checkpoint:liveDiff': (_projectId, _id, _turn, path) => diffOf(path),
       'checkpoint:rollbackPaths': (_projectId, id, turnId, paths) => this.turnBack(id, turnId, undone => [...undone, ...paths]),
       'checkpoint:redoPaths': (_projectId, id, turnId, paths) => this.turnBack(id, turnId, undone => undone.filter(path => !paths.includes(path))),
-      'threads:search': query => world.threads.filter(thread => thread.title.toLowerCase().includes(query.toLowerCase())).map(thread => ({ thread, kind: 'title' })),
+      'threads:search': (query, { projectId } = {}) => world.threads.filter(thread => !projectId || thread.projectId === projectId).flatMap((thread): ThreadSearchHit[] => {
+        const wanted = query.toLowerCase();
+        if (thread.title.toLowerCase().includes(wanted)) return [{ thread, kind: 'title' }];
+        const said = (world.messages[thread.id] ?? []).flatMap(({ role, createdAt, parts }) => parts.flatMap(part => (part.type === 'text' ? [{ role, createdAt, text: part.text }] : [])));
+        const found = said.find(({ text }) => text.toLowerCase().includes(wanted));
+        return found ? [{ thread, kind: 'message', role: found.role === 'user' ? 'user' : 'assistant', timestamp: found.createdAt, snippet: `…${found.text.slice(Math.max(0, found.text.toLowerCase().indexOf(wanted) - 24)).slice(0, 90)}` }] : [];
+      }),
       'agent:getSessionStatus': () => null,
       'agent:listQuestions': (_projectId, id) => world.questions[id] ?? [],
       'agent:listPermissions': (_projectId, id) => world.permissions[id] ?? [],

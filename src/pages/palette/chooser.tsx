@@ -9,6 +9,8 @@ export interface Hit {
   group: string;
   title: string;
   where?: string;
+  /** Words around the place that was found. */
+  excerpt?: string;
   mark?: MarkName;
   keys?: string;
   run: () => void;
@@ -74,7 +76,7 @@ function lines(hits: readonly Hit[], chosen: number, query: string, run: (hit: H
     hit.group !== hits[index - 1]?.group && <li key={hit.group} className="group" role="presentation">{hit.group}</li>,
     <li key={hit.id} id={hit.id} className="hit" role="option" aria-selected={index === chosen || undefined} onClick={() => run(hit)}>
       {hit.mark ? <Mark name={hit.mark} /> : <span className="m" />}
-      <span className="cut">{highlight(hit.title, query)}</span><span className="where">{hit.where}</span>{hit.keys && <kbd>{hit.keys}</kbd>}
+      <span className="cut">{highlight(hit.title, query)}</span><span className="where">{hit.where}{hit.excerpt && <span className="excerpt">{highlight(hit.excerpt, query)}</span>}</span>{hit.keys && <kbd>{hit.keys}</kbd>}
     </li>,
   ]);
 }

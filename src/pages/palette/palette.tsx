@@ -1,10 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
 import { commandsFor } from '../state/commands.ts';
-import { searchThreads } from '../state/thread-search.ts';
+import { searchThreads, type ThreadHit } from '../state/thread-search.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { faceOf } from '../threads/thread-face.ts';
-import type { Thread } from '../../lib/types/thread.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { useNow } from '../ui/use-now.ts';
 import { Chooser, type Hit } from './chooser.tsx';
@@ -45,31 +44,33 @@ function useHits(query: string): Hit[] {
         ...(command.where && { where: command.where }), ...(command.shortcut && { keys: keys(command.shortcut) }),
       }));
     const titled = [...all.values()].filter(thread => rankOf(thread.title, query) > 0).sort((a, b) => b.lastActivity - a.lastActivity);
-    const threads = [...new Map([...titled, ...found].map(thread => [thread.id, thread])).values()].slice(0, MOST_THREADS).map((thread): Hit => {
+    const hits = [...new Map([...titled.map((thread): ThreadHit => ({ thread })), ...found].map(hit => [hit.thread.id, hit])).values()];
+    const threads = hits.slice(0, MOST_THREADS).map((hit): Hit => {
+      const { thread, snippet } = hit;
       const face = faceOf(thread, cards.get(thread.id) ?? [], now);
       const project = projects?.find(each => each.id === thread.projectId)?.name;
       return {
         id: `thread-${thread.id}`, group: 'Threads', title: thread.title, mark: face.mark,
-        where: [project, face.fact].filter(Boolean).join(', '), run: () => void workspace.openFrom(thread.projectId, thread.id),
+        where: [project, face.fact].filter(Boolean).join(', '), ...(snippet && { excerpt: snippet }), run: () => void workspace.openFound(hit),
       };
     });
     return query ? [...commands, ...threads, ...files] : [...threads, ...commands];
   }, [workspace, keys, all, projects, cards, found, files, now, query]);
 }
 
-const NOBODY: readonly Thread[] = [];
+const NOBODY: readonly ThreadHit[] = [];
 
 /** Threads whose conversation has the words. */
-function useFoundThreads(query: string): readonly Thread[] {
+function useFoundThreads(query: string): readonly ThreadHit[] {
   const { api } = useWorkspace();
-  const [found, setFound] = useState({ query: '', threads: NOBODY });
+  const [found, setFound] = useState({ query: '', hits: NOBODY });
   useEffect(() => {
     if (query.length < 2) return;
     let current = true;
     const timer = setTimeout(() => {
-      searchThreads(api, query, { limit: MOST_THREADS }).then(hits => { if (current) setFound({ query, threads: hits.map(hit => hit.thread) }); }, () => undefined);
+      searchThreads(api, query, { limit: MOST_THREADS }).then(hits => { if (current) setFound({ query, hits }); }, () => undefined);
     }, 120);
     return () => { current = false; clearTimeout(timer); };
   }, [api, query]);
-  return found.query === query ? found.threads : NOBODY;
+  return found.query === query ? found.hits : NOBODY;
 }

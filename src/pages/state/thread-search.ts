@@ -4,13 +4,25 @@ import { isRecord } from '../../lib/validation.ts';
 
 export interface ThreadHit {
   thread: Thread;
-  /** An excerpt around the first match, when a message matched. */
+  /** When a message matched: an excerpt around the first match, and the message's time. */
   snippet?: string;
+  timestamp?: number;
 }
 
 export async function searchThreads(api: PageApi, query: string, options: { projectId?: string; limit: number }): Promise<ThreadHit[]> {
   const hits: unknown = await api.invoke('threads:search', query, options);
-  return Array.isArray(hits) ? hits.filter(isHit) : [];
+  return Array.isArray(hits) ? hits.filter(isHit).map(hit => (hit.snippet ? { ...hit, snippet: around(hit.snippet, query) } : hit)) : [];
+}
+
+const WORDS_BEFORE = 3;
+
+/** The excerpt without marks of its formatting, begun so late that the found words are in view in a narrow list. */
+function around(snippet: string, query: string): string {
+  const text = snippet.replace(/[`*]/g, '');
+  const first = query.trim().split(/\s+/, 1)[0] ?? '';
+  const at = text.toLowerCase().indexOf(first.toLowerCase());
+  const before = text.slice(0, Math.max(0, at)).split(' ');
+  return before.length > WORDS_BEFORE + 1 ? `…${before.slice(-WORDS_BEFORE - 1).join(' ')}${text.slice(at)}` : text;
 }
 
 function isHit(value: unknown): value is ThreadHit {

@@ -18,8 +18,9 @@ import { Quotas, type QuotaOwner } from './quotas.ts';
 import { Scopes } from './scopes.ts';
 import { Settings } from './settings.ts';
 import { SideChats } from './side-chats.ts';
-import { Store } from './store.ts';
+import { once, Store } from './store.ts';
 import { Terminals } from './terminals.ts';
+import type { ThreadHit } from './thread-search.ts';
 import { isUntouched, Threads } from './threads.ts';
 import { Waiting, waitingThreads } from './waiting.ts';
 import { WorkFolders } from './work-folder.ts';
@@ -124,6 +125,19 @@ export class Workspace {
       this.threads.put([thread]);
     }
     this.navigation.openThread(threadId);
+  }
+
+  /** Opens a found thread, where a message was found at the turn it belongs to. */
+  async openFound({ thread, timestamp }: ThreadHit): Promise<void> {
+    await this.openFrom(thread.projectId, thread.id);
+    const conversation = this.open.get()?.conversation;
+    if (timestamp === undefined || conversation?.threadId !== thread.id) return;
+    await this.notices.attempt(async () => {
+      const asked = await this.api.invoke('thread:loadUserMessages', thread.projectId, thread.id);
+      const turn = asked.findLast(({ createdAt }) => createdAt <= timestamp);
+      await once(conversation.load, ({ state }) => state !== 'loading');
+      if (turn) await conversation.goTo(turn.id);
+    });
   }
 
   async openFolder(): Promise<void> {

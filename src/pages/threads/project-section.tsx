@@ -1,8 +1,8 @@
 import { Ellipsis, Plus, Search, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { Project } from '../../lib/types/project.ts';
-import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
+import type { ThreadHit } from '../state/thread-search.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ContextMenu, Menu, type MenuEntry } from '../ui/menu.tsx';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
@@ -34,7 +34,7 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
   const hidden = Math.max(0, threads.length - shown);
   const loadOlder = async () => {
     setOlder('loading');
-    const more = await workspace.threads.loadPage(project.id, threads.length, PAGE);
+    const more = await workspace.threads.loadOlder(project.id);
     setShown(count => count + PAGE);
     setOlder(more ? 'unknown' : 'none');
   };
@@ -52,7 +52,7 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
         </div>
       )}
       {search.active
-        ? <Results found={search.found} openId={openId} />
+        ? <Results found={search.found} query={search.text ?? ''} openId={openId} />
         : <>
           {threads.slice(0, shown).map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} movable />)}
           {!threads.length && <p className="none">No threads yet</p>}
@@ -66,10 +66,10 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
   );
 }
 
-function Results({ found, openId }: { found: readonly Thread[] | null; openId: string | null }) {
+function Results({ found, query, openId }: { found: readonly ThreadHit[] | null; query: string; openId: string | null }) {
   if (!found) return <p className="none">Searching…</p>;
   if (!found.length) return <p className="none">No matching threads</p>;
-  return found.map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} />);
+  return found.map(hit => <ThreadItem key={hit.thread.id} thread={hit.thread} open={hit.thread.id === openId} found={hit} query={query} />);
 }
 
 function ProjectHead({ project, onRename, onSearch }: { project: Project; onRename: () => void; onSearch: () => void }) {

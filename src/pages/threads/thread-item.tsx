@@ -2,8 +2,10 @@ import { Bookmark, Pin } from 'lucide-react';
 import { memo, useRef, useState, type KeyboardEvent } from 'react';
 import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { highlight } from '../palette/matching.tsx';
 import { chordOf, showKeys } from '../state/shortcuts.ts';
 import { useSelected } from '../state/store.ts';
+import type { ThreadHit } from '../state/thread-search.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
@@ -16,8 +18,17 @@ const MINUTE = 60_000;
 const UP = 'Mod Shift ArrowUp';
 const DOWN = 'Mod Shift ArrowDown';
 
-/** `movable` where the list stands in the order that the reader can change. */
-export const ThreadItem = memo(function ThreadItem({ thread, open, movable = false }: { thread: Thread; open: boolean; movable?: boolean }) {
+interface Props {
+  thread: Thread;
+  open: boolean;
+  /** The list stands in the order that the reader can change. */
+  movable?: boolean;
+  /** The thread was found, and perhaps words in its conversation. */
+  found?: ThreadHit;
+  query?: string;
+}
+
+export const ThreadItem = memo(function ThreadItem({ thread, open, movable = false, found, query = '' }: Props) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
   const counts = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
@@ -36,7 +47,7 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, movable = fal
     <ContextMenu entries={threadEntries(workspace, thread, () => setRenaming(true))}>
       <button ref={button} type="button" className={`item ${face.tone}`} title={thread.title} aria-current={open || undefined} tabIndex={open ? 0 : -1}
         {...(movable && { draggable: true, 'data-line': thread.id, 'data-among': thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest' })}
-        onClick={() => workspace.navigation.openThread(thread.id)}
+        onClick={() => (found ? void workspace.openFound(found) : workspace.navigation.openThread(thread.id))}
         onKeyDown={event => {
           const chord = chordOf(event, workspace.api.windowInfo.platform);
           if (chord === 'F2') setRenaming(true);
@@ -48,6 +59,7 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, movable = fal
         <Mark name={face.mark} /><span className="name">{thread.title}</span>
         {thread.bookmarked ? <Bookmark className="i kept" role="img" aria-label="Bookmarked" /> : thread.pinned && <Pin className="i kept" role="img" aria-label="Pinned" />}
         <span className="fact">{face.fact}</span>
+        {found?.snippet && <span className="excerpt">{highlight(found.snippet, query)}</span>}
       </button>
     </ContextMenu>
   );

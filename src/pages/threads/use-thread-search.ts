@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { Thread } from '../../lib/types/thread.ts';
-import { searchThreads } from '../state/thread-search.ts';
+import { searchThreads, type ThreadHit } from '../state/thread-search.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
 const TYPING_MS = 120;
@@ -10,7 +9,7 @@ const MOST_FOUND = 50;
 export function useThreadSearch(projectId: string) {
   const { api, threads, notices } = useWorkspace();
   const [text, setText] = useState<string | null>(null);
-  const [found, setFound] = useState<{ query: string; threads: readonly Thread[] } | null>(null);
+  const [found, setFound] = useState<{ query: string; hits: readonly ThreadHit[] } | null>(null);
   const query = text?.trim() ?? '';
 
   useEffect(() => {
@@ -19,10 +18,10 @@ export function useThreadSearch(projectId: string) {
     const timer = setTimeout(() => void notices.attempt(async () => {
       const hits = await searchThreads(api, query, { projectId, limit: MOST_FOUND });
       threads.put(hits.map(hit => hit.thread));
-      if (current) setFound({ query, threads: hits.map(hit => hit.thread) });
+      if (current) setFound({ query, hits });
     }), TYPING_MS);
     return () => { current = false; clearTimeout(timer); };
   }, [query, projectId, api, threads, notices]);
 
-  return { text, found: found?.query === query ? found.threads : null, active: query !== '', open: () => setText(now => now ?? ''), change: setText, close: () => setText(null) };
+  return { text, found: found?.query === query ? found.hits : null, active: query !== '', open: () => setText(now => now ?? ''), change: setText, close: () => setText(null) };
 }
