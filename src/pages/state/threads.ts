@@ -8,6 +8,8 @@ import { Store } from './store.ts';
 
 export type ThreadMap = ReadonlyMap<string, Thread>;
 
+const HISTORY_PAGE = 100;
+
 /** Every thread the page has heard of, and the place each one keeps in its list. */
 export class Threads {
   readonly all = new Store<ThreadMap>(new Map());
@@ -109,11 +111,17 @@ export class Threads {
     });
   }
 
-  /** Older threads of one project; answers whether there may be more. */
-  async loadPage(projectId: string, offset: number, limit: number): Promise<boolean> {
-    const page = await this.#notices.attempt(() => this.#api.invoke('thread:listProjectPage', { projectId, offset, limit }));
-    if (page) this.put(page);
-    return page?.length === limit;
+  /** Adds older threads of one project to its list; answers whether there may be more. */
+  async loadOlder(projectId: string): Promise<boolean> {
+    const listed = this.ofProject(projectId).length;
+    // From the newest on: the threads already here may stand anywhere in the project's history.
+    for (let offset = 0; this.ofProject(projectId).length <= listed; offset += HISTORY_PAGE) {
+      const page = await this.#notices.attempt(() => this.#api.invoke('thread:listProjectPage', { projectId, offset, limit: HISTORY_PAGE }));
+      if (!page) break;
+      this.put(page);
+      if (page.length < HISTORY_PAGE) return false;
+    }
+    return true;
   }
 
   rename(thread: Thread, title: string): Promise<void> {
