@@ -18,6 +18,16 @@ export function mergeStreamedPart(existing: AgentPart, incoming: AgentPart): Age
   return incoming;
 }
 
+/** The parts with newer ones laid over them: what both know is refined and never shortened, the rest follows, none is dropped. */
+export function mergeParts(existing: readonly AgentPart[], incoming: readonly AgentPart[]): AgentPart[] {
+  const parts = new Map(existing.map((part) => [part.id, part]));
+  for (const part of incoming) {
+    const held = parts.get(part.id);
+    parts.set(part.id, held ? mergeStreamedPart(held, part) : part);
+  }
+  return [...parts.values()];
+}
+
 /** The summary to carry over into a snapshot, if the accumulated one says more. */
 export function streamedSummaryPatch(existing: AgentPart, incoming: AgentPart): { summary: string } | undefined {
   if (existing.type !== 'reasoning' || incoming.type !== 'reasoning') return undefined;
@@ -48,9 +58,10 @@ export function appendPartDelta(part: AgentPart, field: string, delta: string): 
 }
 
 function mergeReasoning(existing: ReasoningPart, incoming: ReasoningPart): ReasoningPart {
-  const merged = { ...incoming, ...streamedSummaryPatch(existing, incoming) };
+  const summary = streamedSummaryPatch(existing, incoming);
   const saysAll = incoming.text.startsWith(existing.text) || streamFitsSnapshot(existing.text, incoming.text);
-  return saysAll ? merged : { ...merged, text: existing.text };
+  if (saysAll) return summary ? { ...incoming, ...summary } : incoming;
+  return { ...incoming, ...summary, text: existing.text };
 }
 
 function isCutShort(streamed: string, arriving: string): boolean {

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { capPartPayload } from '../../lib/agent-part-bounds.ts';
-import { appendPartDelta, mergeStreamedPart } from '../../lib/agent-part-merge.ts';
+import { appendPartDelta, mergeParts, mergeStreamedPart } from '../../lib/agent-part-merge.ts';
 import { LineReader } from '../../lib/line-reader.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -77,7 +77,8 @@ class TranscriptRebuild {
   async flush(): Promise<void> {
     const message = this.#message;
     if (!message || this.#skipped || this.#parts.size === 0) return;
-    await this.#sink.write({ ...message, parts: keepStoredParts(message.parts, this.#parts) });
+    // A log that was compacted may know less than what is stored, so a stored part is refined and never dropped.
+    await this.#sink.write({ ...message, parts: mergeParts(message.parts, [...this.#parts.values()]) });
     this.#written.add(message.id);
   }
 
@@ -110,16 +111,6 @@ class TranscriptRebuild {
     if (!held || typeof field !== 'string' || typeof delta !== 'string') return;
     this.#parts.set(held.id, capPartPayload(appendPartDelta(held, field, delta)));
   }
-}
-
-/** A log that was compacted may know less than what is stored, so a stored part is refined and never dropped. */
-function keepStoredParts(stored: readonly AgentPart[], rebuilt: ReadonlyMap<string, AgentPart>): AgentPart[] {
-  const merged = new Map(stored.map((part) => [part.id, part]));
-  for (const [id, part] of rebuilt) {
-    const held = merged.get(id);
-    merged.set(id, held ? mergeStreamedPart(held, part) : part);
-  }
-  return [...merged.values()];
 }
 
 function parseRecord(line: string): UnknownRecord | undefined {

@@ -1,3 +1,4 @@
+import { appendPartDelta, mergeParts } from '../../lib/agent-part-merge.ts';
 import type { PartDeltaEvent } from '../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 
@@ -13,23 +14,9 @@ export function withPart(live: LiveMessages, part: AgentPart, now: number): Live
 /** A delta without the part it belongs to is dropped: its snapshot is still to come and holds the text. */
 export function withDelta(live: LiveMessages, { messageId, partId, field, delta }: PartDeltaEvent): LiveMessages {
   const message = live.get(messageId);
-  const part = message?.parts.find(each => each.id === partId);
-  if (!message || !part) return live;
-  const grown = grow(part, field, delta);
-  return grown ? new Map(live).set(messageId, { ...message, parts: mergeParts(message.parts, [grown]) }) : live;
-}
-
-function grow(part: AgentPart, field: string, delta: string): AgentPart | undefined {
-  if (field === 'text' && (part.type === 'text' || part.type === 'reasoning')) return { ...part, text: part.text + delta };
-  if (field === 'summary' && part.type === 'reasoning') return { ...part, summary: (part.summary ?? '') + delta };
-  return undefined;
-}
-
-/** Newer snapshots take the place of older ones; new parts follow. */
-export function mergeParts(parts: readonly AgentPart[], newer: readonly AgentPart[]): AgentPart[] {
-  const byId = new Map(parts.map(part => [part.id, part]));
-  for (const part of newer) byId.set(part.id, part);
-  return [...byId.values()];
+  if (!message) return live;
+  const parts = message.parts.map(part => (part.id === partId ? appendPartDelta(part, field, delta) : part));
+  return new Map(live).set(messageId, { ...message, parts });
 }
 
 /** The stored conversation with the running turn laid over it, in order. */

@@ -1,6 +1,6 @@
 import type { AgentMessage, AgentPart } from '../../../lib/types/agent-message.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
-import { mergeStreamedPart } from '../../../lib/agent-part-merge.ts';
+import { mergeParts } from '../../../lib/agent-part-merge.ts';
 
 /**
  * The stored conversation with what its harness reports, by creation time. What the user wrote stays as it was stored,
@@ -112,16 +112,6 @@ export function restoreStreamedWork(merged: readonly AgentMessage[], mirror: rea
     if (message === stored || stored.origin !== 'harness' || message.role !== 'assistant' || message.completedAt !== undefined) return message;
     return { ...message, origin: 'harness', parts: mergeParts(stored.parts, message.parts) };
   });
-}
-
-/** Parts that both know are refined and never shortened; none is dropped. */
-export function mergeParts(stored: readonly AgentPart[], incoming: readonly AgentPart[]): AgentPart[] {
-  const parts = new Map(stored.map((part) => [part.id, part]));
-  for (const part of incoming) {
-    const held = parts.get(part.id);
-    parts.set(part.id, held ? mergeStreamedPart(held, part) : part);
-  }
-  return [...parts.values()];
 }
 
 function restoreStored(

@@ -1,9 +1,9 @@
+import { mergeParts } from '../../../lib/agent-part-merge.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { groupStreamPartsIntoMessages } from '../turn-stream.ts';
 import type { StreamedMessage } from '../turn-stream.ts';
-import { mergeParts } from './chat-engine-message-merge.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { readWholeTurnStream, unansweredSinceTs } from './turn-stream-cache.ts';
 
