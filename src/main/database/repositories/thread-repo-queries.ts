@@ -53,18 +53,25 @@ export function alwaysVisibleQuery(scopedBucketIds: Iterable<string>): Query {
   };
 }
 
-/** The newest threads of every project at once; what waits for the user is listed whatever its age. */
+/**
+ * The newest threads of every project at once; what waits for the user is listed whatever its age.
+ * Threads are numbered by narrow rows: a window waits for this with its first picture.
+ */
 export function recentPerProjectQuery(quotas: Record<string, number>, defaultQuota: number): Query {
   return {
-    sql: `SELECT * FROM (
-        SELECT *, row_number() OVER (PARTITION BY project_id ORDER BY ${RECENT_ORDER}) AS place
+    sql: `WITH quotas AS MATERIALIZED (SELECT key, value FROM json_each(?)),
+      placed AS (
+        SELECT id, project_id, pinned, read, drafting, status, row_number() OVER (PARTITION BY project_id ORDER BY ${RECENT_ORDER}) AS place
         FROM threads
         WHERE ${unarchivedThreadSql()} AND project_id <> ? AND (pinned = 1 OR (${USER_FACING}))
       )
-      WHERE place <= coalesce((SELECT value FROM json_each(?) WHERE key = project_id), ?)
-        OR read = 0 OR drafting = 1 OR pinned = 1 OR status = 'awaiting_approval'
+      SELECT * FROM threads WHERE id IN (
+        SELECT id FROM placed
+        WHERE place <= coalesce((SELECT value FROM quotas WHERE key = project_id), ?)
+          OR read = 0 OR drafting = 1 OR pinned = 1 OR status = 'awaiting_approval'
+      )
       ORDER BY ${RECENT_ORDER}`,
-    params: [GLOBAL_BROWSER_PROJECT_ID, JSON.stringify(quotas), defaultQuota],
+    params: [JSON.stringify(quotas), GLOBAL_BROWSER_PROJECT_ID, defaultQuota],
   };
 }
 
