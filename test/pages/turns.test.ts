@@ -44,6 +44,19 @@ test('a message waits for the end of the running turn, but not behind a turn tha
   expect(await sent(page)).toHaveLength(1);
 });
 
+test('the answer of a side chat is news in its own thread, and opens the panel', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => standIn.emit('notification:show', {
+    id: 'news', kind: 'chat-completed', title: 'Chat response available', body: 'It is here.', projectId: 'ledger-api', threadId: 'fastify', source: 'temporary-chat', projectName: 'ledger-api', temporaryChatId: 'side',
+  }, true));
+  const news = page.getByText('Chat response available');
+  await news.waitFor();
+  await page.getByRole('button', { name: 'Open', exact: true }).click();
+  await page.getByRole('tab', { name: 'Ask', selected: true }).waitFor();
+  await soon(() => news.count()).toBe(0);
+});
+
 test('a picture dragged out of a web page is attached, not the link around it', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

@@ -1,4 +1,4 @@
-import type { NotificationSound } from '../../lib/types/notification.ts';
+import type { NotificationPayload, NotificationSound } from '../../lib/types/notification.ts';
 import type { Workspace } from './workspace.ts';
 
 /** A burst of news makes one sound. */
@@ -8,7 +8,7 @@ const NOTE_S = 0.14;
 /** In hertz: good news rises, trouble falls. */
 const NOTES: Record<NotificationSound, readonly number[]> = { success: [660, 880], issue: [660, 495], default: [660, 880] };
 
-/** News of agents: heard, and shown unless the reader looks at the thread it is about. */
+/** News of agents: heard, and shown unless the reader looks at what it is about. */
 export function followAlerts(workspace: Workspace): void {
   const { api, notices, navigation, settings } = workspace;
   let lastAt = -Infinity;
@@ -19,13 +19,18 @@ export function followAlerts(workspace: Workspace): void {
     play(NOTES[kind]);
   };
   api.on('notification:playSound', sound);
-  api.on('notification:show', ({ kind, title, body, projectId, threadId }, focused) => {
-    if (!focused || navigation.place.get().threadId === threadId) return;
+  const isInView = ({ threadId, temporaryChatId }: NotificationPayload): boolean => {
+    const place = navigation.place.get();
+    return place.threadId === threadId && !place.sheet && (!temporaryChatId || (place.dock === 'aside' && !place.rail));
+  };
+  api.on('notification:show', (news, focused) => {
+    if (!focused || isInView(news)) return;
+    const { kind, title, body, threadId } = news;
     const isTrouble = kind === 'error' || kind === 'attention';
     sound(isTrouble ? 'issue' : 'success');
     notices.add({
       id: `thread-${threadId}`, kind: kind === 'error' ? 'error' : 'info', message: `${title}: ${body}`,
-      action: { label: 'Open', run: () => void workspace.openFrom(projectId, threadId) },
+      action: { label: 'Open', run: () => void workspace.openNews(news) },
     });
   });
 }

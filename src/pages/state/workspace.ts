@@ -1,5 +1,6 @@
 import { createContext, useContext } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { NotificationClick } from '../../lib/types/notification.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
@@ -18,6 +19,7 @@ import { Quotas, type QuotaOwner } from './quotas.ts';
 import { Scopes } from './scopes.ts';
 import { Settings } from './settings.ts';
 import { SideChats } from './side-chats.ts';
+import { StickyNotes } from './sticky-notes.ts';
 import { once, Store } from './store.ts';
 import { Terminals } from './terminals.ts';
 import type { ThreadHit } from './thread-search.ts';
@@ -57,6 +59,7 @@ export class Workspace {
   readonly citedFiles: CitedFiles;
   readonly sideChats: SideChats;
   readonly outbox: Outbox;
+  readonly stickyNotes: StickyNotes;
   /** The thread on the screen, once the page has heard of it. */
   readonly open = new Store<OpenThread | null>(null);
   readonly api: PageApi;
@@ -77,11 +80,12 @@ export class Workspace {
     this.terminals = new Terminals(api);
     this.citedFiles = new CitedFiles(api);
     this.outbox = new Outbox(this);
+    this.stickyNotes = new StickyNotes(api, this.notices);
     this.sideChats = new SideChats(api, this.notices, this.threads);
     this.navigation.place.subscribe(() => this.#followOpenThread());
     this.threads.all.subscribe(() => this.#followOpenThread());
     api.on('window:openSettings', () => this.navigation.openSettings());
-    api.on('notification:threadClicked', ({ projectId, threadId }) => void this.openFrom(projectId, threadId));
+    api.on('notification:threadClicked', news => void this.openNews(news));
     api.on('app:toast', ({ id, message, type, action }) => this.notices.add({
       ...(id && { id }), kind: type, message,
       ...(action && { action: { label: action.label, run: () => void this.openFrom(action.projectId, action.threadId) } }),
@@ -115,6 +119,12 @@ export class Workspace {
   openThread(): Thread | undefined {
     const id = this.navigation.place.get().threadId;
     return id ? this.threads.get(id) : undefined;
+  }
+
+  /** Opens what a notice is about. */
+  async openNews({ projectId, threadId, temporaryChatId }: NotificationClick): Promise<void> {
+    await this.openFrom(projectId, threadId);
+    if (temporaryChatId) this.navigation.openDock('aside');
   }
 
   /** Opens a thread that may not be in the lists yet. */
