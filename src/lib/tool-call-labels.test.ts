@@ -38,7 +38,9 @@ test('details of names and titles', () => {
   expect(['Read', 'read_file', 'LS', 'Grep', 'mcp__fs__list_directory'].map(normalizedToolName)).toEqual(['read', 'read', 'list', 'grep', 'list']);
   expect(['ask_question', 'request_user_input', 'mcp__faq__question'].map(isQuestionToolName)).toEqual([true, true, false]);
   expect(['TodoWrite', 'TaskCreate', 'Task'].map(isTodoToolName)).toEqual([true, true, false]);
-  expect(['WebFetch', 'str_replace_editor', 'nothing'].map(patternActionPhrase)).toEqual(['read a web page', 'edited a file', undefined]);
+  expect(['WebFetch', 'str_replace_editor', 'execute', 'mcp__fs__list_directory'].map(patternActionPhrase))
+    .toEqual(['read a web page', 'edited a file', 'ran a command', 'listed files']);
+  expect(['nothing', 'mcp__tracker__list_tickets', 'tracker_read_ticket', 'edit_issue'].map(patternActionPhrase)).toEqual(Array(4).fill(undefined));
 });
 
 test('a schema gains the action summary once', () => {

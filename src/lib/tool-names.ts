@@ -17,22 +17,23 @@ const SHARED_NAMES: Readonly<Record<string, string>> = {
   ls: 'list', listdir: 'list', listdirectory: 'list', listfiles: 'list',
 };
 
+/** A tool server may list, read or edit anything, so a name counts only when it is a bare verb or says what the verb is about. */
 const ACTIONS: readonly (readonly [pattern: RegExp, phrase: string])[] = [
   [/web_?search|search_?web/, 'searched the web'],
-  [/web_?fetch|fetch|read_?url|open_?url/, 'read a web page'],
+  [/^fetch$|web_?fetch|(?:fetch|read|open)_?(?:url|web_?page)/, 'read a web page'],
   [/browser|navigate/, 'used the browser'],
   [/screenshot/, 'took a screenshot'],
-  [/todo|update_?plan|task_?(?:create|update|list)/, 'updated the task list'],
-  [/question|ask_?user|user_?input/, 'asked a question'],
-  [/sub_?agent|^task$|^agent$|spawn/, 'gave work to a sub-agent'],
-  [/bash|shell|terminal|command|exec/, 'ran a command'],
-  [/(?:delete|remove|unlink)_?(?:file|dir|path)/, 'deleted a file'],
-  [/(?:move|rename)_?(?:file|path)/, 'moved a file'],
-  [/patch|edit|replace/, 'edited a file'],
-  [/write|create_?file|new_?file/, 'wrote a file'],
-  [/grep|search/, 'searched the files'],
-  [/glob|find|^ls$|list/, 'listed files'],
-  [/read|view|^cat$|open_?file/, 'read a file'],
+  [/todo|update_?plan|^task_?(?:create|update|list)$/, 'updated the task list'],
+  [/^question$|ask_?(?:user|question|followup)|user_?input/, 'asked a question'],
+  [/^(?:task|agent)$|sub_?agent|spawn_?agent/, 'gave work to a sub-agent'],
+  [/^exec(?:ute)?$|bash|shell|terminal|command/, 'ran a command'],
+  [/^delete$|(?:delete|remove|unlink)_?(?:file|dir|path)/, 'deleted a file'],
+  [/^move$|(?:move|rename)_?(?:file|path)/, 'moved a file'],
+  [/^(?:edit|patch|replace)$|apply_?patch|str_?replace|(?:multi|notebook)_?edit|(?:edit|replace)_?(?:in_?)?file|file_?change/, 'edited a file'],
+  [/^write$|(?:write|create|new)_?(?:to_?)?file/, 'wrote a file'],
+  [/^search$|grep|search_?(?:files?|text|code)|(?:file|code|codebase)_?search/, 'searched the files'],
+  [/^(?:find|list|ls)$|glob|(?:find|list)_?(?:files?|dir|folder|by_?name)/, 'listed files'],
+  [/^(?:read|view|cat)$|(?:read|view|open)_?(?:many_?)?files?/, 'read a file'],
   [/diagnostic|lint|type_?check/, 'checked the code'],
 ];
 

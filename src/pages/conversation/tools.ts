@@ -1,3 +1,4 @@
+import { toolActionLabel } from '../../lib/tool-call-labels.ts';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import { isRecord } from '../../lib/validation.ts';
 
@@ -9,7 +10,7 @@ const KINDS: Record<string, ToolKind> = {
   grep: 'search', glob: 'search', ls: 'search', list: 'search', find: 'search', search: 'search', codesearch: 'search', listdir: 'search', searchfiles: 'search', listfiles: 'search', toolsearch: 'search',
   edit: 'edit', multiedit: 'edit', notebookedit: 'edit', patch: 'edit', applypatch: 'edit', strreplace: 'edit', replaceinfile: 'edit', filechange: 'edit',
   write: 'write', writefile: 'write', createfile: 'write', writetofile: 'write',
-  bash: 'run', shell: 'run', exec: 'run', execcommand: 'run', runcommand: 'run', executecommand: 'run', localshell: 'run', commandexecution: 'run', powershell: 'run',
+  bash: 'run', shell: 'run', exec: 'run', execcommand: 'run', runcommand: 'run', executecommand: 'run', localshell: 'run', commandexecution: 'run', powershell: 'run', codemode: 'run', executecode: 'run', runcode: 'run',
   webfetch: 'fetch', fetch: 'fetch', websearch: 'fetch',
   todowrite: 'tasks', todoread: 'tasks', updateplan: 'tasks', todo: 'tasks',
   askuserquestion: 'question', question: 'question', tdlaskuser: 'question', tdlasksecret: 'question',
@@ -66,13 +67,18 @@ export function lineOf(part: ToolPart, folder: string): ToolLine {
     case 'search': return { verb, doing, code: firstText(input, 'pattern', 'query', 'glob') || within(path, folder), note: '' };
     case 'fetch': return { verb, doing, code: firstText(input, 'url', 'query'), note: '' };
     case 'read': case 'edit': case 'write': return { verb, doing, code: within(path, folder) || title || '', note: '' };
-    default: return { verb, doing, code: '', note: words || title || humanName(part.tool) };
+    default: {
+      // Labels begin with their verb, and most of them say that something was used.
+      const [first = '', ...rest] = (toolActionLabel({ ...part, ...part.state }) ?? `Used ${title || humanName(part.tool)}`).split(' ');
+      const isUse = first === 'Used';
+      return { verb: isUse ? verb : first, doing: isUse ? doing : first, code: '', note: rest.join(' ') };
+    }
   }
 }
 
 /** A command is a text with most harnesses and a list of words with some. */
 export function commandOf(input: Record<string, unknown>): string {
-  const command = input.command ?? input.cmd ?? input.script;
+  const command = input.command ?? input.cmd ?? input.script ?? input.code;
   if (Array.isArray(command)) return command.filter(word => typeof word === 'string').join(' ').replace(/^(?:\/bin\/)?(?:ba|z)?sh -l?c /, '');
   return typeof command === 'string' ? command : '';
 }
@@ -91,6 +97,5 @@ export function within(path: string, folder: string): string {
 }
 
 function humanName(tool: string): string {
-  const name = (tool.split('__').at(-1) ?? tool).replace(/([a-z])([A-Z])/g, '$1 $2').replace(/[-_]+/g, ' ').trim().toLowerCase();
-  return tool.startsWith('mcp__') ? `${name} of ${tool.split('__')[1] ?? 'a tool server'}` : name;
+  return tool.replace(/([a-z])([A-Z])/g, '$1 $2').replace(/[-_]+/g, ' ').trim().toLowerCase();
 }
