@@ -33,7 +33,7 @@ const ACTIONS: readonly (readonly [pattern: RegExp, phrase: string])[] = [
   [/^write$|(?:write|create|new)_?(?:to_?)?file/, 'wrote a file'],
   [/^search$|grep|search_?(?:files?|text|code)|(?:file|code|codebase)_?search/, 'searched the files'],
   [/^(?:find|list|ls)$|glob|(?:find|list)_?(?:files?|dir|folder|by_?name)/, 'listed files'],
-  [/^(?:read|view|cat)$|(?:read|view|open)_?(?:many_?)?files?/, 'read a file'],
+  [/^(?:read|view|cat)$|(?:read|view|open)_?(?:many_?)?(?:files?|image)/, 'read a file'],
   [/diagnostic|lint|type_?check/, 'checked the code'],
 ];
 
