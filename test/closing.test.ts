@@ -82,8 +82,6 @@ test('a system that ends the app, and does so twice, cuts off nothing that it sa
   await expectCleanEnd(home, app);
 
   await using next = await RunningApp.start(home);
-  // The browser had no time to note which thread was open.
-  await next.page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: /Round the totals/ }).click();
   await expect.poll(() => next.page.getByRole('textbox', { name: 'Message' }).inputValue(), PATIENT).toBe('And the taxes');
   await next.page.getByText('Reroruv was closed while this turn was running.').first().waitFor();
   expect(await next.stop()).toBe(0);

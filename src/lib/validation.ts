@@ -65,10 +65,12 @@ export function validateSortOrder(value: unknown): number {
   return value;
 }
 
+export function isEntityId(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= MAX_ENTITY_ID_LENGTH && SAFE_ENTITY_ID.test(value);
+}
+
 export function validateEntityId(value: unknown, label: string): string {
-  if (typeof value !== 'string' || value.length > MAX_ENTITY_ID_LENGTH || !SAFE_ENTITY_ID.test(value)) {
-    throw new TypeError(`${label} is not a valid id`);
-  }
+  if (!isEntityId(value)) throw new TypeError(`${label} is not a valid id`);
   return value;
 }
 

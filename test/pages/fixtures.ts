@@ -6,7 +6,7 @@ import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Project } from '../../src/lib/types/project.ts';
 import type { ProviderCatalog } from '../../src/lib/types/provider-catalog.ts';
 import type { ScopeBoard } from '../../src/lib/types/scope.ts';
-import type { Thread, ThreadStatus } from '../../src/lib/types/thread.ts';
+import type { Thread, ThreadAddress, ThreadStatus } from '../../src/lib/types/thread.ts';
 import { turnsOfThreads } from './changes-fixtures.ts';
 
 const MINUTE = 60_000;
@@ -16,6 +16,7 @@ const now = Date.now();
 export interface World {
   projects: Project[];
   threads: Thread[];
+  openThread?: ThreadAddress | null;
   messages: Record<string, AgentMessage[]>;
   permissions: Record<string, PermissionRequest[]>;
   questions: Record<string, PendingQuestionRequest[]>;

@@ -4,7 +4,7 @@ import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import { DEFAULT_CONFIG } from '../../src/main/storage/app-config-defaults.ts';
 import type { AppConfig } from '../../src/lib/types/app-config.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
-import type { Thread } from '../../src/lib/types/thread.ts';
+import type { Thread, ThreadAddress } from '../../src/lib/types/thread.ts';
 import type { ThreadSearchHit } from '../../src/lib/types/thread-search.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
 import { careAnswers } from './care-answers.ts';
@@ -51,6 +51,13 @@ export class StandIn {
     return this.isMeasured ? answer : structuredClone(answer);
   };
 
+  send = (channel: string, ...args: unknown[]): void => {
+    this.calls.push({ channel, args });
+    if (channel !== 'app:setOpenThread') return;
+    this.world.openThread = args[0] as ThreadAddress | null;
+    this.save();
+  };
+
   on = (channel: string, listener: Listener): (() => void) => {
     const listeners = this.#listeners.get(channel) ?? new Set();
     this.#listeners.set(channel, listeners.add(listener));
@@ -86,6 +93,7 @@ export class StandIn {
       'config:update': patch => (this.config = { ...this.config, ...patch }),
       'app:setWindowControls': () => undefined,
       'app:conversationReady': () => undefined,
+      'app:getOpenThread': () => world.openThread ?? null,
       'app:confirmClose': () => undefined,
       'app:declineClose': () => undefined,
       'app:parkWindow': () => undefined,
@@ -214,7 +222,7 @@ globalThis.standIn = new StandIn(world, config);
 const api = {
   invoke: standIn.invoke,
   on: standIn.on,
-  send: (channel: string, ...args: unknown[]) => { standIn.calls.push({ channel, args }); },
+  send: standIn.send,
   windowInfo: { platform: 'linux', trafficLight: { present: false, side: null, offset: 0 }, buildEnvironment: 'production' },
   getPathForFile: (file: { name: string }) => `/home/maria/code/${file.name}`,
   registerFileSelection: async (file: { name: string }) => `/home/maria/${file.name}`,

@@ -9,7 +9,7 @@ import type { ProjectAction } from '../types/project-action.ts';
 import type { ProjectFilesChange } from '../types/project-file.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../types/scope-worktree.ts';
 import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.ts';
-import type { Thread } from '../types/thread.ts';
+import type { Thread, ThreadAddress } from '../types/thread.ts';
 import type { ForeignRun } from '../types/thread-transfer.ts';
 import { channel, type CallOf } from './channel.ts';
 
@@ -127,6 +127,7 @@ export const appEvents = {
 export const pageSends = {
   'agent:noteUserActivity': channel<() => void>(),
   'app:setTerminalFocus': channel<(focused: boolean) => void>(),
+  'app:setOpenThread': channel<(thread: ThreadAddress | null) => void>(),
   'browser:overlay:reportStrip': channel(),
   'browser:overlay:reportStack': channel(),
   'browser:overlay:reportAck': channel(),

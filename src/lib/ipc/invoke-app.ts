@@ -4,6 +4,7 @@ import type { Heartbeat, HeartbeatInput, HeartbeatPatch } from '../types/heartbe
 import type { ProjectAction, ProjectActionInput } from '../types/project-action.ts';
 import type { DatabaseCompaction, StorageAreaId, StorageClearance, StorageUsage } from '../types/storage-area.ts';
 import type { TdlCleanupExclusion, TdlCleanupState } from '../types/tdl-cleanup.ts';
+import type { ThreadAddress } from '../types/thread.ts';
 import { channel } from './channel.ts';
 
 export const invokeAppContract = {
@@ -17,6 +18,7 @@ export const invokeAppContract = {
   'app:declineClose': channel<() => void>(),
   'app:openNewInstance': channel<() => void>(),
   'app:awaitFeatures': channel<() => void>(),
+  'app:getOpenThread': channel<() => ThreadAddress | null>(),
   'archive:list': channel<(tab: ArchiveTab, offset?: number) => ArchivedItem[]>(),
   'archive:set': channel<(kind: ArchiveKind, id: string, archived: boolean) => void>(),
   'config:get': channel<() => AppConfig>(),

@@ -225,6 +225,12 @@ export interface Thread {
   usedHarnessIds?: string[];
 }
 
+/** Where a thread is found. */
+export interface ThreadAddress {
+  projectId: string;
+  threadId: string;
+}
+
 /** What a new thread is made from. Everything else starts at its default. */
 export interface CreateThreadInput {
   id?: string;

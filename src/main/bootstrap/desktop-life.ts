@@ -118,6 +118,8 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
   ipc.handle('app:parkWindow', () => background.park());
   ipc.handle('app:openNewInstance', () => extraInstances.openNewInstance());
   ipc.handle('renderer:log', (_event, entry) => logFromPage(entry));
+  ipc.handle('app:getOpenThread', async () => (await windowState.restore()).openThread);
+  ipc.on('app:setOpenThread', (_event, thread) => windowState.setOpenThread(thread));
   ipc.on('app:setTerminalFocus', (_event, focused) => mainWindow.setTerminalFocused(focused === true));
   app.onSecondInstance(() => void mainWindow.reveal());
   openWith.onPaths(() => flushOpenedPathsToRenderer({ state, openWith, reveal: () => void mainWindow.reveal() }));

@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path';
-import { isRecord } from '../../lib/validation.ts';
+import type { ThreadAddress } from '../../lib/types/thread.ts';
+import { isEntityId, isRecord } from '../../lib/validation.ts';
 import type { AppWindow, Bounds } from '../../shell/index.ts';
 import { ensureDir, getConfigRoot, readJson, writeJson } from '../storage/config-files.ts';
 import { Logger } from '../system/logger.ts';
@@ -12,12 +13,15 @@ export interface WindowState {
   /** Absent until the window was moved or resized once. */
   bounds?: Bounds;
   maximized: boolean;
+  openThread: ThreadAddress | null;
 }
 
-/** Keeps the main window's place and size, which the pages can't edit, in a file of its own. */
+const UNKNOWN: WindowState = { maximized: false, openThread: null };
+
+/** Keeps the main window's place, its size and the thread it shows in a file of its own, outside the settings. */
 export class WindowStateService {
   readonly #path: string;
-  #window: AppWindow | null = null;
+  #state: Promise<WindowState> | undefined;
   #timer: NodeJS.Timeout | null = null;
   #writing: Promise<void> = Promise.resolve();
 
@@ -25,26 +29,18 @@ export class WindowStateService {
     this.#path = join(root, 'window-state/window-state.json');
   }
 
-  async restore(): Promise<WindowState> {
-    try {
-      const stored = await readJson(this.#path);
-      if (!isRecord(stored)) return { maximized: false };
-      const bounds = parseBounds(stored['bounds']);
-      return { ...(bounds && { bounds }), maximized: stored['maximized'] === true };
-    } catch (error) {
-      Logger.error('Window state could not be read', error);
-      return { maximized: false };
-    }
+  restore(): Promise<WindowState> {
+    this.#state ??= this.#read();
+    return this.#state;
   }
 
   track(window: AppWindow): void {
-    this.#window = window;
-    window.onBoundsChanged(() => {
-      this.#timer ??= setTimeout(() => void this.flush(), SAVE_DEBOUNCE_MS);
-    });
-    window.onClosed(() => {
-      if (this.#window === window) this.#window = null;
-    });
+    window.onBoundsChanged(() => this.#change({ bounds: window.getNormalBounds(), maximized: window.isMaximized() }));
+  }
+
+  /** Takes what the page says; what names no thread means that none is open. */
+  setOpenThread(thread: unknown): void {
+    this.#change({ openThread: parseThread(thread) });
   }
 
   /** Writes what has changed since the last save. */
@@ -52,23 +48,42 @@ export class WindowStateService {
     if (this.#timer) {
       clearTimeout(this.#timer);
       this.#timer = null;
-      const window = this.#window;
-      if (window && !window.isDestroyed()) {
-        const state: WindowState = { bounds: window.getNormalBounds(), maximized: window.isMaximized() };
-        this.#writing = this.#writing.then(() => this.#write(state));
-      }
+      this.#writing = this.#writing.then(() => this.#write());
     }
     await this.#writing;
   }
 
-  async #write(state: WindowState): Promise<void> {
+  #change(change: Partial<WindowState>): void {
+    this.#state = this.restore().then((state) => ({ ...state, ...change }));
+    this.#timer ??= setTimeout(() => void this.flush(), SAVE_DEBOUNCE_MS);
+  }
+
+  async #read(): Promise<WindowState> {
+    try {
+      const stored = await readJson(this.#path);
+      if (!isRecord(stored)) return UNKNOWN;
+      const bounds = parseBounds(stored['bounds']);
+      return { ...(bounds && { bounds }), maximized: stored['maximized'] === true, openThread: parseThread(stored['openThread']) };
+    } catch (error) {
+      Logger.error('Window state could not be read', error);
+      return UNKNOWN;
+    }
+  }
+
+  async #write(): Promise<void> {
     try {
       await ensureDir(dirname(this.#path));
-      await writeJson(this.#path, state);
+      await writeJson(this.#path, await this.restore());
     } catch (error) {
       Logger.error('Window state could not be saved', error);
     }
   }
+}
+
+function parseThread(value: unknown): ThreadAddress | null {
+  if (!isRecord(value)) return null;
+  const { projectId, threadId } = value;
+  return isEntityId(projectId) && isEntityId(threadId) ? { projectId, threadId } : null;
 }
 
 function parseBounds(value: unknown): Bounds | null {

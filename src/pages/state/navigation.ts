@@ -30,7 +30,6 @@ export interface Place {
   dockCalled: boolean;
 }
 
-const THREAD_KEY = 'open-thread';
 const DOCK_KEY = 'dock';
 const TABS: readonly DockTab[] = ['changes', 'files', 'terminal', 'tasks', 'aside', 'note'];
 
@@ -41,7 +40,7 @@ export class Navigation {
   readonly #left = new Map<string, number>();
   readonly #onArrival: (mountedMessages: number) => void;
   #arrived = false;
-  readonly place = new Store<Place>({ threadId: localStorage.getItem(THREAD_KEY), sheet: null, palette: false, rail: false, dock: keptDock(), dockCalled: false });
+  readonly place = new Store<Place>({ threadId: null, sheet: null, palette: false, rail: false, dock: keptDock(), dockCalled: false });
 
   constructor(onArrival: (mountedMessages: number) => void) {
     this.#onArrival = onArrival;
@@ -69,8 +68,6 @@ export class Navigation {
   }
 
   openThread(threadId: string | null): void {
-    if (threadId) localStorage.setItem(THREAD_KEY, threadId);
-    else localStorage.removeItem(THREAD_KEY);
     this.#go({ threadId, sheet: null, palette: false, dockCalled: false });
   }
 

@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { NotificationClick } from '../../lib/types/notification.ts';
-import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import type { Thread, ThreadAddress, ThreadSettings } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { followAppearance } from './appearance.ts';
@@ -96,11 +96,13 @@ export class Workspace {
   async load(): Promise<void> {
     this.loading.set({ state: 'loading' });
     try {
-      await Promise.all([
+      const [last] = await Promise.all([
+        this.api.invoke('app:getOpenThread'),
         this.settings.load().then(() => followAppearance(this.settings, this.api)),
         this.projects.load(),
         this.threads.load(),
       ]);
+      await this.#openThreadOfLastTime(last);
       this.loading.set({ state: 'ready' });
       void this.harnesses.load().then(() => this.harnesses.updateUnasked(handoff => this.terminals.runUnseen(handoff)));
     } catch (error) {
@@ -108,12 +110,18 @@ export class Workspace {
     }
   }
 
+  /** Unless something else was opened meanwhile, as from a notification. */
+  async #openThreadOfLastTime(last: ThreadAddress | null): Promise<void> {
+    if (last && !this.navigation.place.get().threadId) await this.openFrom(last.projectId, last.threadId);
+  }
+
   #followOpenThread(): void {
-    const id = this.openThread()?.id;
+    const thread = this.openThread();
     const open = this.open.get();
-    if (open?.threadId === id) return;
+    if (open?.threadId === thread?.id) return;
     open?.close();
-    this.open.set(id ? new OpenThread(this.api, this.notices, this.threads, id) : null);
+    this.open.set(thread ? new OpenThread(this.api, this.notices, this.threads, thread.id) : null);
+    this.api.send('app:setOpenThread', thread ? { projectId: thread.projectId, threadId: thread.id } : null);
   }
 
   openThread(): Thread | undefined {
