@@ -18,6 +18,24 @@ test('older threads join the list wherever the known ones stand in the history',
   expect(rounds).toEqual([[true, 200 + 1], [false, 230]]);
 });
 
+test('a thread that found no room is lost with the reason', async () => {
+  let fail: (failure: { message: string; projectId: string; threadId: string }) => void = () => {};
+  const api = {
+    on: (channel: string, listener: typeof fail) => { if (channel === 'thread:operationError') fail = listener; },
+    invoke: async (channel: string) => (channel === 'thread:create' ? thread('new', 1) : { limit: 2, activeCount: 2, deletableCount: 0 }),
+  };
+  const notices = new Notices();
+  const threads = new Threads(api as unknown as PageApi, notices);
+  threads.put([thread('old', 1)]);
+  await threads.create({ projectId: 'p', providerId: 'x' });
+  threads.all.set(new Map());
+  fail({ message: 'It was removed.', projectId: 'p', threadId: 'new' });
+  fail({ message: 'Another failure.', projectId: 'p', threadId: 'old' });
+  await expect.poll(() => notices.list.get().map(({ message }) => message)).toEqual([
+    'Another failure.', 'It was removed. The project has room for 2 threads, and each one is pinned, at work or under review. Unpin or delete one first.',
+  ]);
+});
+
 function thread(id: string, lastActivity: number): Thread {
   return {
     id, projectId: 'p', providerId: '', title: id, titleSource: 'auto', status: 'completed', pinned: false, bookmarked: false, archived: false, read: true,

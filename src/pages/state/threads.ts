@@ -20,13 +20,15 @@ export class Threads {
   /** Threads that are being sorted by hand: what the app says of their places meanwhile is half the truth. */
   readonly #sorting = new Set<string>();
   readonly #deleting = new Set<string>();
+  /** Threads made on this page. */
+  readonly #created = new Set<string>();
 
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
     api.on('thread:updated', thread => this.put([thread]));
     api.on('thread:deleted', ({ id }) => this.#forget(id));
-    api.on('thread:operationError', ({ message }) => notices.add({ kind: 'error', message }));
+    api.on('thread:operationError', failure => void this.#report(failure));
     api.on('archive:changed', (kind, id, archived) => {
       if (kind === 'thread' && archived) this.#forget(id);
       else void notices.attempt(() => this.load());
@@ -40,6 +42,17 @@ export class Threads {
       this.#api.invoke('thread:listRecentPerProject'),
     ]);
     this.put(lists.flat());
+  }
+
+  /** A new thread is lost mostly because its project is full and nothing in it may make room. */
+  async #report({ message, projectId, threadId }: { message: string; projectId: string; threadId: string }): Promise<void> {
+    const capacity = this.#created.has(threadId) && !this.all.get().has(threadId)
+      ? await this.#api.invoke('scope:getThreadCapacity', projectId).catch(() => undefined) : undefined;
+    const isFull = capacity && capacity.activeCount >= capacity.limit && capacity.deletableCount === 0;
+    this.#notices.add({
+      kind: 'error',
+      message: isFull ? `${message} The project has room for ${capacity.limit} threads, and each one is pinned, at work or under review. Unpin or delete one first.` : message,
+    });
   }
 
   get(id: string): Thread | undefined {
@@ -106,6 +119,7 @@ export class Threads {
   async create(input: Omit<CreateThreadInput, 'title'>): Promise<Thread | undefined> {
     return this.#notices.attempt(async () => {
       const thread = await this.#api.invoke('thread:create', { ...input, title: 'New Thread' });
+      this.#created.add(thread.id);
       this.put([thread]);
       return thread;
     });
