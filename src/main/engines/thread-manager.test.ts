@@ -252,10 +252,13 @@ test('deleting a thread takes its tree, and leaves the assignment a worker took 
   expect(onDeleted).toHaveBeenLastCalledWith([{ projectId: 'p', id: 'lead' }]);
 
   await create('knowledge', { projectId: 'assistant', assistantGettingStarted: true });
-  await create('task', { projectId: 'assistant' });
+  await create('task', { projectId: 'assistant', assistantId: 'ada' });
   await create('run', { projectId: 'assistant', assistantTaskId: 'task' });
+  const workspace = (name: string) => join(configRoot, 'assistant-cwd', name);
+  for (const name of ['ada', 'run']) await mkdir(workspace(name), { recursive: true });
   await expect(manager.deleteThread('assistant', 'knowledge')).rejects.toThrow('The Getting started thread cannot be deleted.');
   expect(await manager.deleteAllThreadsInProject('assistant')).toEqual({ swept: 3, unresolved: 0 });
+  expect(['ada', 'run'].map((name) => existsSync(workspace(name)))).toEqual([true, false]);
 });
 
 function message(id: string): AgentMessage {

@@ -4,9 +4,9 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isAssistantSetupThread, isOrchestrationChildThread } from '../../lib/thread-roles.ts';
 import type { SqlValue, Statement, WorkerWriteResult } from '../../lib/types/database.ts';
 import type { Project } from '../../lib/types/project.ts';
-import { GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { validateEntityId } from '../../lib/validation.ts';
+import { threadWorkspaceDirectory } from '../chat/thread-workspaces.ts';
 import type { ThreadDatabase, ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { Log } from '../system/logger.ts';
 import { assistantRunDescendants, orchestrationDescendants } from './thread-manager-lineage.ts';
@@ -212,8 +212,8 @@ function threadOwnedPaths(configRoot: string, { id, projectId }: Thread, project
   validateEntityId(id, 'Thread ID');
   validateEntityId(projectId, 'Project ID');
   const paths = [join(configRoot, 'projects', projectId, 'threads', id)];
-  if (projectId === INBOX_PROJECT_ID) paths.push(join(configRoot, 'chats-cwd', id));
-  if (projectId === GLOBAL_BROWSER_PROJECT_ID) paths.push(join(configRoot, 'browser-cwd', id));
+  const workspace = threadWorkspaceDirectory({ projectId, id });
+  if (workspace) paths.push(join(configRoot, workspace));
   if (project?.source === 'local' && project.path) paths.push(join(project.path, '.tdl', 'tmp', 'threads', id));
   return paths;
 }
