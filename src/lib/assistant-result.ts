@@ -4,7 +4,7 @@ export const INVALID_RESULT_TEXT = 'The assistant finished, but its result could
 const RESULT_TAGS = ['assistant_result', 'assistant_detail'] as const;
 const ANY_RESULT_TAG = /<\/?assistant_(?:result|detail)>/i;
 /** How a model begins to talk to itself about the answer. */
-const DRAFTING_LINE = /^\s*(?:now write the report\.|the user wants|let me (?:think|draft)|draft:)/im;
+const DRAFTING_LINE = /^(?:now write the report\.|the user wants|let me (?:think|draft)|draft:)/im;
 const URGENCY_TAG = /<urgency>[^<]*<\/urgency>\s*|^\s*\[urgency:[^\]\n]*\]\s*/gi;
 
 export function hasResultTag(text: string): boolean {

@@ -95,7 +95,9 @@ export class ThreadManager {
     const { configRoot, log = Logger, onChange, onDelete, onDeleted, scopeRoots } = options;
     this.#repo = new ThreadRepo(database);
     this.#projects = new ProjectRepo(database);
-    this.#agentMessages = new AgentMessageRepo(database);
+    this.#agentMessages = new AgentMessageRepo(database, (messageId, error) => {
+      log.error('A stored message cannot be read and is left out', { messageId, error: error instanceof Error ? error.message : String(error) });
+    });
     this.transcripts = new ThreadTranscriptStore(database, this.#agentMessages);
     this.#scopes = new ScopeManager(database, log);
     this.#rows = new ThreadRows(this.#repo, log, onChange);
