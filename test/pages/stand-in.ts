@@ -11,6 +11,7 @@ import { careAnswers } from './care-answers.ts';
 import { conversationAnswers } from './conversation-answers.ts';
 import { fileAnswers } from './file-answers.ts';
 import { harnessAnswers } from './harness-answers.ts';
+import { recordAnswers } from './record-answers.ts';
 import { runningAnswers } from './running-answers.ts';
 import { scopeAnswers } from './scope-answers.ts';
 import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
@@ -32,7 +33,7 @@ export class StandIn {
   constructor(world: World, config: AppConfig) {
     this.world = world;
     this.config = config;
-    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this), ...fileAnswers(this), ...conversationAnswers(this), ...careAnswers(this), ...runningAnswers(this), ...harnessAnswers(this) };
+    this.#handlers = { ...this.#makeHandlers(), ...scopeAnswers(this), ...fileAnswers(this), ...conversationAnswers(this), ...careAnswers(this), ...runningAnswers(this), ...recordAnswers(), ...harnessAnswers(this) };
   }
 
   emit<Name extends EventChannel>(channel: Name, ...payload: AppEvents[Name]): void {

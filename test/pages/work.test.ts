@@ -110,3 +110,41 @@ describe('scopes', () => {
     expect(await callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([[{ projectId: 'ledger-api', scopeBucketId: 'scope-3' }, 'token', false]]);
   });
 });
+
+test('a plan becomes a checklist, whose points say how they stand', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('tab', { name: 'Notes' }).click();
+  await page.getByRole('textbox', { name: 'The plan of this thread' }).fill('First the gateway\n- Upgrade the gateway\n- Tell operations');
+  await page.getByRole('textbox', { name: 'Your note on this thread' }).focus();
+  await page.getByRole('button', { name: 'Make it from the plan' }).click();
+  const point = page.getByRole('checkbox', { name: 'Upgrade the gateway' });
+  await point.click();
+  await page.getByText('1 of 2').waitFor();
+  await page.getByRole('button', { name: 'More for Upgrade the gateway' }).click();
+  await page.getByRole('menuitem', { name: 'Say what shows it' }).click();
+  await page.keyboard.type('Its tests pass');
+  await page.keyboard.press('Enter');
+  await point.getByText('Its tests pass').waitFor();
+  await page.getByRole('button', { name: 'Approve' }).click();
+  await page.getByText(/^approved \d/).waitFor();
+  expect(await callsOf(page, 'checklist:updateItem')).toEqual([['ledger-api', 'fastify', 'item-0', 'complete', undefined], ['ledger-api', 'fastify', 'item-0', 'complete', 'Its tests pass']]);
+});
+
+test('sticky notes are at hand everywhere, in the order somebody gives them', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  for (const title of ['Deploy windows', 'Phone numbers']) {
+    await page.getByRole('button', { name: 'New sticky note' }).click();
+    await page.getByRole('textbox', { name: 'Title' }).fill(title);
+    await page.getByRole('textbox', { name: 'Text' }).fill(`${title}: ask Ada`);
+    await page.keyboard.press('Escape');
+  }
+  const strip = page.getByRole('group', { name: 'Sticky notes' }).getByRole('button');
+  await strip.last().press('Control+Shift+ArrowLeft');
+  await soon(() => strip.evaluateAll(notes => notes.map(note => note.getAttribute('aria-label')))).toEqual(['Phone numbers', 'Deploy windows']);
+  await strip.last().click();
+  await soon(() => page.getByRole('textbox', { name: 'Text' }).inputValue()).toBe('Deploy windows: ask Ada');
+  await page.getByRole('button', { name: 'Delete this note' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await soon(() => strip.count()).toBe(1);
+});

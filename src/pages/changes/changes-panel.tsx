@@ -1,4 +1,6 @@
+import { useState } from 'react';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { totalOf, type Changes } from '../state/changes.ts';
 import { Delta } from '../ui/delta.tsx';
 import { Pick } from '../ui/pick.tsx';
@@ -8,19 +10,26 @@ import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
 import { folderOf, isRunning, isWhollyUndone, nameOf, stateOf } from './change-names.ts';
 import { ChangedFiles } from './changed-files.tsx';
 import { FileDiff } from './file-diff.tsx';
+import { RunReceiptView } from './run-receipt.tsx';
 import { UndoBar } from './undo-bar.tsx';
 import { useChanges } from './use-changes.ts';
 
+/** Stands among the turns for all that the thread did. */
+const WHOLE = 'whole';
+
 /** The changes of one turn in the dock: its files above, the chosen one below. */
-export function ChangesPanel({ changes }: { changes: Changes }) {
+export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Thread }) {
   const { turns, turn, path } = useChanges(changes);
+  const [whole, setWhole] = useState(false);
+  const pick = <TurnPick changes={changes} turns={turns ?? []} turn={whole ? undefined : turn} onWhole={setWhole} />;
+  if (whole) return <><div className="sum">{pick}</div><RunReceiptView thread={thread} /></>;
   if (!turns) return <div className="dock-state"><WorkingLine>Reading the changes</WorkingLine></div>;
-  if (!turn || path === undefined) return <div className="dock-state"><StateLine mark="todo">No turn of this thread has changed a file yet.</StateLine></div>;
+  if (!turn || path === undefined) return <div className="dock-state"><StateLine mark="todo" action={<button type="button" className="plain" onClick={() => setWhole(true)}>Commits and commands</button>}>No turn of this thread has changed a file yet.</StateLine></div>;
   const total = totalOf(turn.changes);
   return (
     <>
       <div className="sum">
-        <TurnPick changes={changes} turns={turns} turn={turn} /><span className="fact">{stateOf(turn)}</span><span className="push" />
+        {pick}<span className="fact">{stateOf(turn)}</span><span className="push" />
         <UndoTurn changes={changes} turn={turn} /><Delta {...total} />
       </div>
       <ChangedFiles changes={changes} turn={turn} path={path} />
@@ -34,12 +43,11 @@ export function ChangesPanel({ changes }: { changes: Changes }) {
   );
 }
 
-function TurnPick({ changes, turns, turn }: { changes: Changes; turns: readonly TurnCheckpointSummary[]; turn: TurnCheckpointSummary }) {
-  const title = isRunning(turn) ? 'This turn' : turn === turns[0] ? 'Last turn' : `Turn of ${atTime(turn.createdAt)}`;
-  if (turns.length === 1) return <b>{title}</b>;
+function TurnPick({ changes, turns, turn, onWhole }: { changes: Changes; turns: readonly TurnCheckpointSummary[]; turn: TurnCheckpointSummary | undefined; onWhole: (whole: boolean) => void }) {
+  const title = !turn ? 'The whole thread' : isRunning(turn) ? 'This turn' : turn === turns[0] ? 'Last turn' : `Turn of ${atTime(turn.createdAt)}`;
   return (
-    <Pick label="Turn" className="pick turn-pick" value={turn.id} onChange={id => changes.choose(id)}
-      choices={turns.map(each => ({ value: each.id, label: each.label || stateOf(each), note: isWhollyUndone(each) ? 'undone' : atTime(each.createdAt) }))}>
+    <Pick label="Turn" className="pick turn-pick" value={turn?.id ?? WHOLE} onChange={id => { onWhole(id === WHOLE); if (id !== WHOLE) changes.choose(id); }}
+      choices={[...turns.map(each => ({ value: each.id, label: each.label || stateOf(each), note: isWhollyUndone(each) ? 'undone' : atTime(each.createdAt) })), { value: WHOLE, label: 'The whole thread', note: 'commits, commands' }]}>
       <b>{title}</b>
     </Pick>
   );

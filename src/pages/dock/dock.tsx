@@ -7,7 +7,7 @@ import { useOpenThread } from '../conversation/use-open-thread.ts';
 import { FilesPanel } from '../files/files-panel.tsx';
 import { useOpenFolder } from '../files/use-open-folder.ts';
 import { keyOfPlace } from '../state/file-place.ts';
-import { NotePanel } from '../notes/note-panel.tsx';
+import { NotesPanel } from '../notes/notes-panel.tsx';
 import type { DockTab } from '../state/navigation.ts';
 import type { OpenThread } from '../state/open-thread.ts';
 import { useStore } from '../state/store.ts';
@@ -22,7 +22,7 @@ const TABS: { id: DockTab; name: string; fact?: (open: OpenThread) => ReactNode 
   { id: 'terminal', name: 'Terminal' },
   { id: 'tasks', name: 'Tasks' },
   { id: 'aside', name: 'Ask' },
-  { id: 'note', name: 'Note' },
+  { id: 'note', name: 'Notes' },
 ];
 
 /** What the open thread has to show beside its conversation. */
@@ -56,11 +56,11 @@ export function Dock({ open, tab }: { open: OpenThread; tab: DockTab }) {
   const thread = useOpenThread();
   return (
     <aside id="dock" className="dock" role="tabpanel" aria-labelledby={`tab-${tab}`}>
-      {tab === 'changes' && <ChangesPanel key={open.threadId} changes={open.changes} />}
+      {tab === 'changes' && thread && <ChangesPanel key={open.threadId} changes={open.changes} thread={thread} />}
       {tab === 'files' && folder && <FilesPanel key={keyOfPlace(folder.place)} folder={folder} />}
       {tab === 'terminal' && thread && <TerminalPanel key={thread.id} thread={thread} />}
       {tab === 'aside' && thread && <Aside thread={thread} open={open} />}
-      {tab === 'note' && thread && <NotePanel key={thread.id} thread={thread} />}
+      {tab === 'note' && thread && <NotesPanel key={thread.id} thread={thread} />}
       {tab === 'tasks' && <TasksPanel threadId={open.threadId} />}
     </aside>
   );

@@ -1,4 +1,5 @@
-import { Plus, Search, Settings } from 'lucide-react';
+import { Plus, Search, Settings, StickyNote } from 'lucide-react';
+import { StickyStrip } from '../notes/sticky-strip.tsx';
 import { useSelected, useStore } from '../state/store.ts';
 import { countBusy, countWaiting } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -40,8 +41,10 @@ export function ThreadList() {
       <div className="scroll" onKeyDown={moveThroughItems} {...order}>
         {projects.map(project => <ProjectSection key={project.id} project={project} openId={openId} />)}
       </div>
+      <StickyStrip />
       <footer>
-        <span className="fact">{busy ? `${busy} ${busy === 1 ? 'agent' : 'agents'} at work on this machine` : 'No agent at work'}</span>
+        <span className="fact" title="On this machine">{busy ? `${busy} ${busy === 1 ? 'agent' : 'agents'} at work` : 'No agent at work'}</span><span className="push" />
+        <button type="button" className="icon" aria-label="New sticky note" title="New sticky note" onClick={() => void workspace.stickyNotes.add()}><StickyNote className="i" /></button>
         <button type="button" className="icon" aria-label="Settings" title={`Settings  ${keys('settings')}`} onClick={() => workspace.navigation.openSettings()}><Settings className="i" /></button>
       </footer>
     </nav>

@@ -9,7 +9,7 @@ interface Line {
  * Lets lines change places by mouse. Each carries its id in `data-line`; only lines with the same `data-among` change places.
  * The handlers belong on what holds them all.
  */
-export function useLineOrder(selector: string, onMove: (id: string, beside: string, after: boolean) => void): HTMLAttributes<HTMLElement> {
+export function useLineOrder(selector: string, onMove: (id: string, beside: string, after: boolean) => void, run: 'down' | 'across' = 'down'): HTMLAttributes<HTMLElement> {
   const dragged = useRef<Line | null>(null);
   const marked = useRef<HTMLElement | null>(null);
   const lineAt = ({ target }: DragEvent) => (target instanceof Element ? target.closest<HTMLElement>(selector) : null);
@@ -36,8 +36,9 @@ export function useLineOrder(selector: string, onMove: (id: string, beside: stri
       if (!line || line.dataset.among !== dragged.current.among || line.dataset.line === dragged.current.id) return mark(null);
       event.preventDefault();
       event.dataTransfer.dropEffect = 'move';
-      const { top, height } = line.getBoundingClientRect();
-      mark(line, event.clientY < top + height / 2 ? 'before' : 'after');
+      const { top, left, height, width } = line.getBoundingClientRect();
+      const isFirstHalf = run === 'down' ? event.clientY < top + height / 2 : event.clientX < left + width / 2;
+      mark(line, isFirstHalf ? 'before' : 'after');
     },
     onDrop: event => {
       const line = marked.current;

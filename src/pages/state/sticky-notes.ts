@@ -1,0 +1,56 @@
+import { pickRandomColor } from '../../lib/project-colors.ts';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { StickyNoteAppearance, StickyNoteSummary } from '../../lib/types/note.ts';
+import type { Notices } from './notices.ts';
+import { Store } from './store.ts';
+
+/** What a note is called until somebody names it. */
+export const UNNAMED = 'New note';
+
+/** Notes that belong to no thread. They are at hand wherever the reader is. */
+export class StickyNotes {
+  readonly list = new Store<readonly StickyNoteSummary[]>([]);
+  readonly openId = new Store<string | null>(null);
+  readonly #api: PageApi;
+  readonly #notices: Notices;
+
+  constructor(api: PageApi, notices: Notices) {
+    this.#api = api;
+    this.#notices = notices;
+  }
+
+  async load(): Promise<void> {
+    await this.#notices.attempt(async () => this.list.set(await this.#api.invoke('note:listSticky')));
+  }
+
+  async add(): Promise<void> {
+    await this.#notices.attempt(async () => {
+      const { body: _body, ...note } = await this.#api.invoke('note:createSticky', { title: UNNAMED, color: pickRandomColor(), iconType: 'sticky-note', customSvg: null, imagePath: null });
+      this.list.update(list => [...list, note]);
+      this.openId.set(note.id);
+    });
+  }
+
+  async change({ id, title, color, iconType, customSvg, imagePath }: StickyNoteSummary, change: Partial<StickyNoteAppearance>): Promise<void> {
+    const look = { title, color, iconType, customSvg, imagePath, ...change };
+    await this.#notices.attempt(async () => {
+      await this.#api.invoke('note:updateSticky', id, look);
+      this.list.update(list => list.map(note => (note.id === id ? { ...note, ...look } : note)));
+    });
+  }
+
+  async sort(notes: readonly StickyNoteSummary[]): Promise<void> {
+    const before = this.list.get();
+    this.list.set(notes);
+    const done = await this.#notices.attempt(async () => { await this.#api.invoke('note:reorderSticky', notes.map(({ id }) => id)); return true; });
+    if (!done) this.list.set(before);
+  }
+
+  async delete(id: string): Promise<void> {
+    await this.#notices.attempt(async () => {
+      await this.#api.invoke('note:deleteSticky', id);
+      this.openId.set(null);
+      this.list.update(list => list.filter(note => note.id !== id));
+    });
+  }
+}

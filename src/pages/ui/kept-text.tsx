@@ -1,0 +1,26 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useWorkspace } from '../state/workspace.ts';
+
+const SAVE_MS = 800;
+
+/** A text that is kept as it is written. */
+export function KeptText({ label, placeholder, text: first, save, autoFocus = false }: { label: string; placeholder: string; text: string; save: (text: string) => Promise<unknown>; autoFocus?: boolean }) {
+  const { notices } = useWorkspace();
+  const [text, setText] = useState(first);
+  const [kept, setKept] = useState(first);
+  const keep = useEffectEvent(async () => {
+    if (text === kept) return;
+    const done = await notices.attempt(async () => { await save(text); return true; });
+    if (done) setKept(text);
+  });
+  useEffect(() => {
+    const timer = setTimeout(() => void keep(), SAVE_MS);
+    return () => clearTimeout(timer);
+  }, [text]);
+  useEffect(() => {
+    const leave = () => void keep();
+    addEventListener('pagehide', leave);
+    return () => { removeEventListener('pagehide', leave); leave(); };
+  }, []);
+  return <textarea className="kept-text" aria-label={label} placeholder={placeholder} autoFocus={autoFocus} value={text} onChange={event => setText(event.target.value)} onBlur={() => void keep()} />;
+}
