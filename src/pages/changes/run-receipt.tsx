@@ -31,7 +31,7 @@ function Receipt({ receipt }: { receipt: RunReceipt }) {
       {state !== 'ready' && reason && <StateLine mark={state === 'unavailable' ? 'fail' : 'todo'}>{reason}</StateLine>}
       {state === 'ready' && !commits.length && !uncommitted.length && !checks.length && <StateLine mark="todo">This thread has changed and run nothing yet.</StateLine>}
       {checks.length > 0 && <Group title="Commands" fact={ended}>{checks.toReversed().map((check, index) => <Check key={checks.length - index} check={check} />)}</Group>}
-      {commits.length > 0 && <Group title="Commits" fact={`${commits.length}${truncated.commits ? ' and more' : ''}`}>{commits.map(commit => <Commit key={commit.hash} commit={commit} />)}</Group>}
+      {commits.length > 0 && <Group title="Commits" fact={`${commits.length}${truncated.commits ? ' and more' : ''}`}>{commits.map(commit => <Commit key={commit.hash} commit={commit} now={receipt.readAt} />)}</Group>}
       <Files title="Committed" files={files} totals={totals} more={truncated.files} />
       <Files title="Not committed yet" files={uncommitted} totals={uncommittedTotals} more={truncated.uncommitted} />
     </>
@@ -46,8 +46,8 @@ function Check({ check: { command, outcome, exitCode, tail } }: { check: Receipt
   return <Row mark={OUTCOMES[outcome]} verb="Ran" code={command} figure={exitCode ? `code ${exitCode}` : ''}>{() => <pre>{tail ?? 'It printed nothing.'}</pre>}</Row>;
 }
 
-function Commit({ commit: { shortHash, subject, author, at } }: { commit: ReceiptCommit }) {
-  return <div className="done-line" title={`${subject}\n${author}`}><code>{shortHash}</code><span className="cut">{subject}</span><span className="fact">{moment(at, Date.now())}</span></div>;
+function Commit({ commit: { shortHash, subject, author, at }, now }: { commit: ReceiptCommit; now: number }) {
+  return <div className="done-line" title={`${subject}\n${author}`}><code>{shortHash}</code><span className="cut">{subject}</span><span className="fact">{moment(at, now)}</span></div>;
 }
 
 function Files({ title, files, totals, more }: { title: string; files: readonly ReceiptFile[]; totals: ReceiptTotals; more: boolean }) {

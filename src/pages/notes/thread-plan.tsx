@@ -5,6 +5,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { KeptText } from '../ui/kept-text.tsx';
 import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
+import { useNow } from '../ui/use-now.ts';
 import { ChecklistLine } from './checklist-line.tsx';
 
 /** The plan of a thread and its checklist. Both also lie as files in the project, where agents find them. */
@@ -23,13 +24,14 @@ function PlanAndChecklist({ thread, first }: { thread: Thread; first: { plan: Pl
   const [checklist, setChecklist] = useState(first.checklist);
   const approve = () => void notices.attempt(async () => { setPlan(await api.invoke('plan:approve', projectId, id)); });
   const make = () => void notices.attempt(async () => { setChecklist(await api.invoke('checklist:generate', projectId, id, plan?.content ?? '')); });
+  const now = useNow(60_000);
   const hasPoints = /^\s*- /m.test(plan?.content ?? '');
   const done = checklist?.items.filter(({ status }) => status === 'complete').length ?? 0;
   return (
     <>
       <section aria-label="Plan">
         <h2>
-          Plan{plan?.approved && <span className="fact">approved {moment(plan.approvedAt ?? plan.createdAt, Date.now())}</span>}<span className="push" />
+          Plan{plan?.approved && <span className="fact">approved {moment(plan.approvedAt ?? plan.createdAt, now)}</span>}<span className="push" />
           {plan?.content.trim() && !plan.approved && <button type="button" className="quiet" onClick={approve}>Approve</button>}
         </h2>
         <KeptText label="The plan of this thread" placeholder={'What is to be done.\n- Lines like this one make a checklist.'} text={plan?.content ?? ''} save={async text => setPlan(await api.invoke('plan:save', projectId, id, text))} />
