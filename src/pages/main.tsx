@@ -8,6 +8,7 @@ import { followCloseKey } from './state/close-key.ts';
 import { followOpenedPaths } from './state/opened-paths.ts';
 import { followTerminalKeys } from './state/terminal-keys.ts';
 import { Workspace, WorkspaceProvider } from './state/workspace.ts';
+import { FaultGuard } from './ui/fault-guard.tsx';
 import './styles/index.css';
 
 declare const api: PageApi;
@@ -24,10 +25,10 @@ void workspace.load();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place to draw in.');
-createRoot(root).render(
+createRoot(root, { onCaughtError: error => log(error instanceof Error ? error.message : String(error), error) }).render(
   <StrictMode>
     <CSPProvider disableStyleElements>
-      <WorkspaceProvider value={workspace}><App /></WorkspaceProvider>
+      <FaultGuard><WorkspaceProvider value={workspace}><App /></WorkspaceProvider></FaultGuard>
     </CSPProvider>
   </StrictMode>,
 );

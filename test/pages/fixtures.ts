@@ -26,6 +26,8 @@ export interface World {
   texts: Record<string, string>;
   notes: Record<string, string>;
   harnesses: HarnessDetectionRow[];
+  /** Agents that are brought up to date at every start. */
+  keptCurrent: Record<string, boolean>;
   catalogs: ProviderCatalog[];
   /** The folder the next picker answers. */
   picked: string | null;
@@ -50,7 +52,7 @@ const catalogs: ProviderCatalog[] = [
   { id: 'openai', name: 'OpenAI', harnessId: 'codex', models: [model('gpt', 'openai', 'GPT-5.2 Codex')] },
 ];
 
-export const emptyWorld = (): World => ({ projects: [], threads: [], messages: {}, permissions: {}, questions: {}, turns: {}, boards: {}, texts: {}, notes: {}, harnesses, catalogs, picked: '/home/maria/code/ledger-api' });
+export const emptyWorld = (): World => ({ projects: [], threads: [], messages: {}, permissions: {}, questions: {}, turns: {}, boards: {}, texts: {}, notes: {}, harnesses, keptCurrent: {}, catalogs, picked: '/home/maria/code/ledger-api' });
 
 export function makeProject(name: string): Project {
   return { id: name, name, path: `/home/maria/code/${name}`, source: 'local', providerId: '', workflowId: 'default', threadLimit: 70, changeTrackingMode: 'git', createdAt: now, updatedAt: now };

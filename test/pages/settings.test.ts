@@ -1,5 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { SETTINGS_PAGES } from '../../src/pages/state/navigation.ts';
+import { SETTINGS_INDEX } from '../../src/pages/state/settings-index.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, threads } from './steps.ts';
 
@@ -54,4 +56,67 @@ test('a cache is cleared only after a yes', async () => {
   await page.getByText('1.4 GB are free again.').waitFor();
   expect(await callsOf(page, 'storageManager:clear')).toEqual([['caches']]);
   await expect.poll(() => clear.count()).toBe(0);
+});
+
+test('every setting that can be looked for stands on its page, and gets the focus', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  for (const { id, name } of SETTINGS_PAGES) {
+    await openSettings(page, name);
+    for (const setting of SETTINGS_INDEX.filter(each => each.page === id)) await page.getByRole('main').getByText(setting.name, { exact: true }).first().waitFor();
+  }
+  await page.getByRole('textbox', { name: 'Search settings' }).fill('dark mode');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.parentElement?.ariaLabel)).toBe('Theme');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('zoom');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Zoom');
+});
+
+test('a profile changes everything about a thread’s model at once', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await openSettings(page, 'Models and profiles');
+  await page.getByRole('button', { name: 'Add a profile' }).click();
+  await page.getByRole('textbox', { name: 'Name' }).fill('Deep review');
+  await page.getByRole('combobox', { name: 'Model of the profile', exact: true }).click();
+  await page.getByRole('option', { name: 'GPT-5.2 Codex' }).click();
+  await page.getByRole('combobox', { name: 'Model of the profile: thinking' }).click();
+  await page.getByRole('option', { name: 'High' }).click();
+  await page.getByRole('radio', { name: 'Full Access' }).click();
+  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByText('GPT-5.2 Codex, high, Full Access').waitFor();
+  await page.keyboard.press('Escape');
+  await threads(page).getByRole('button', { name: 'Upgrade Fastify' }).click();
+  await page.getByRole('combobox', { name: 'Model' }).click();
+  await page.getByRole('option', { name: 'Deep review' }).click();
+  await expect.poll(async () => (await callsOf(page, 'thread:updateSettings')).at(-1)?.[2]).toEqual({
+    harnessId: 'codex', providerId: 'openai', modelId: 'gpt', thinkingLevel: 'high', permissionLevel: 'full_access',
+  });
+});
+
+test('limits stand beside the accounts, and where an account is chosen', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await openSettings(page, 'Harnesses');
+  const work = page.getByRole('region', { name: 'Claude Code' }).getByRole('listitem').filter({ hasText: 'Work' });
+  await work.getByRole('img', { name: '62% of the 5-hour limit used' }).waitFor();
+  await page.keyboard.press('Escape');
+  await threads(page).getByRole('button', { name: 'Upgrade Fastify' }).click();
+  await page.getByRole('combobox', { name: 'Account' }).click();
+  await page.getByRole('option', { name: /Private 5-hour limit 100% used, until/ }).waitFor();
+});
+
+test('an agent that is kept up to date is updated out of sight when the app starts', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await openSettings(page, 'Harnesses');
+  await page.getByRole('button', { name: 'More for Claude Code' }).click();
+  await page.getByRole('menuitem', { name: 'Update whenever the app starts' }).click();
+  await expect.poll(() => callsOf(page, 'harnessAutoUpdate:set')).toEqual([[{ harnessId: 'claude-code', value: true }]]);
+  await page.reload();
+  await page.getByText('Claude Code is being updated to 2.2.0.').waitFor();
+  const [[id, ...command] = []] = await callsOf(page, 'pty:createCommand');
+  expect(command.slice(0, 2)).toEqual(['claude', ['update']]);
+  await page.evaluate(terminal => standIn.emit(`pty:exit:${terminal}`, 0), String(id));
+  await page.getByText('Claude Code is updated to 2.2.0.').waitFor();
+  await expect.poll(() => callsOf(page, 'agent:restartHarnessRuntime')).toEqual([['claude-code']]);
 });

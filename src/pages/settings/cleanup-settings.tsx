@@ -34,8 +34,8 @@ export function CleanupSettings() {
           ? <button type="button" className="plain" onClick={() => void notices.attempt(() => api.invoke('tdlCleanup:cancel', running.runId))}>Stop</button>
           : <button type="button" className="plain" disabled={state.running} onClick={() => void notices.attempt(() => api.invoke('tdlCleanup:run'))}>Clean up now</button>}
       </Setting>
-      <Setting name="Files go when nobody has touched them for">
-        <Pick label="Files go after" className="pick boxed" value={days} onChange={tdlCleanupRetentionDays => void settings.change({ tdlCleanupRetentionDays })}
+      <Setting name="Delete untouched files after" note="Only the kinds that are ticked below.">
+        <Pick label="Delete untouched files after" className="pick boxed" value={days} onChange={tdlCleanupRetentionDays => void settings.change({ tdlCleanupRetentionDays })}
           choices={[...new Set([...DAYS, days])].sort((a, b) => a - b).map(value => ({ value, label: count(value, 'day') }))} />
       </Setting>
       {TDL_CLEANUP_CATEGORIES.map(category => <Tick key={category} checked={!kept.includes(category)} onChange={isCleaned => setKept(category, !isCleaned)}>{CATEGORIES[category]}</Tick>)}

@@ -23,11 +23,11 @@ export function NotificationSettings() {
       <Tick checked={sound.success} onChange={success => change({ success })}>When an agent is done</Tick>
       <Tick checked={sound.issue} onChange={issue => change({ issue })}>When an agent needs you or fails</Tick>
 
-      <h2>On the desktop</h2>
-      <Setting name="Notices" note={tested ? <><Mark name={tested.status === 'shown' ? 'done' : 'fail'} /> {tested.message}</> : 'Shown while this window is not in front.'}>
+      <h2>Outside the window</h2>
+      <Setting name="Desktop notifications" note={tested ? <><Mark name={tested.status === 'shown' ? 'done' : 'fail'} /> {tested.message}</> : 'Shown while this window is not in front.'}>
         <span className="do">
           {WITH_SYSTEM_PAGE.includes(api.windowInfo.platform) && <button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('notification:openSettings'))}>Settings of the system</button>}
-          <button type="button" className="plain" onClick={test}>Show one</button>
+          <button type="button" className="plain" onClick={test}>Try it</button>
         </span>
       </Setting>
     </div>

@@ -50,7 +50,8 @@ function ProfileDialog({ profile, taken, onSave, onClose }: { profile: ModelProf
   const [selection, setSelection] = useState<AgentModelSelection | undefined>(profile && selectionOf(profile));
   const [permissionLevel, setPermissionLevel] = useState(profile?.permissionLevel ?? 'auto_review');
   const [speed, setSpeed] = useState(profile?.inferenceMode ?? 'normal');
-  const model = selection && findModel(useStore(useWorkspace().catalogs.list), selection);
+  const catalogs = useStore(useWorkspace().catalogs.list);
+  const model = selection && findModel(catalogs, selection);
   const speeds = SPEEDS.filter(({ value }) => value === 'normal' || (value === 'fast' ? model?.fastSupported : model?.ultrafastSupported));
   const submit = async () => {
     if (!selection) return;

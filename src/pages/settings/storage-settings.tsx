@@ -7,6 +7,9 @@ import { useAnswer } from '../ui/use-answer.ts';
 import { CleanupSettings } from './cleanup-settings.tsx';
 import { SectionHead, Setting } from './setting.tsx';
 
+/** Empty folders count a few bytes, too. */
+const WORTH_A_LINE = 1_024;
+
 export function StorageSettings() {
   return <div className="sheet-of-settings"><Areas /><CleanupSettings /></div>;
 }
@@ -40,14 +43,14 @@ function Areas() {
   return (
     <>
       <SectionHead title={`${size(totalBytes)} on this machine`}><button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}>Show the folder</button></SectionHead>
-      {areas.filter(area => area.bytes > 0).map(area => {
+      {areas.filter(area => area.bytes >= WORTH_A_LINE).map(area => {
         const isBusy = busy === area.id || clearing.includes(area.id);
         return (
           <Setting key={area.id} name={area.label} note={area.detail}>
             <span className="figure">{size(area.bytes)}</span>
             <span className="do area-do">
               {/* Stale files are the business of the clean-up below. */}
-              {(area.action === 'delete' || area.action === 'vacuum') && <button type="button" className="plain" disabled={isBusy} onClick={() => start(area)}>{isBusy ? 'At it' : area.actionLabel}</button>}
+              {(area.action === 'delete' || area.action === 'vacuum') && <button type="button" className="plain" disabled={isBusy} onClick={() => start(area)}>{isBusy ? 'Working' : area.actionLabel}</button>}
             </span>
           </Setting>
         );

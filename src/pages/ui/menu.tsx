@@ -20,10 +20,11 @@ export interface MenuEntry {
 }
 
 function Entries({ entries }: { entries: readonly MenuEntry[] }): ReactNode {
+  const hasTicks = entries.some(({ checked }) => checked !== undefined);
   return entries.map(entry => (
     <div key={entry.label} role="presentation" className={entry.apart ? 'apart' : undefined}>
       {entry.entries ? <Submenu label={entry.label} entries={entry.entries} /> : <BaseMenu.Item className="entry" disabled={entry.disabled} onClick={entry.run}>
-        {entry.checked !== undefined && <span className="ticked">{entry.checked && <Mark name="done" label="Chosen" />}</span>}
+        {hasTicks && <span className="ticked">{entry.checked && <Mark name="done" label="Chosen" />}</span>}
         <span className="cut">{entry.label}</span>
         {entry.keys && <Keys keys={entry.keys} />}
       </BaseMenu.Item>}
