@@ -1,4 +1,5 @@
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
+import type { Thread } from '../../src/lib/types/thread.ts';
 import { makeThread } from './fixtures.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
 
@@ -6,6 +7,7 @@ import type { Handlers, StandIn } from './stand-in.ts';
 export function conversationAnswers(standIn: StandIn): Handlers {
   const { world } = standIn;
   const aside: AgentMessage[] = [];
+  const parents = new Map<string, Thread>();
   const messagesOf = (threadId: string) => world.messages[threadId] ?? [];
   return {
     'thread:loadMessagesAround': (_projectId, id, messageId, limit = 40) => {
@@ -30,9 +32,15 @@ export function conversationAnswers(standIn: StandIn): Handlers {
     'thread:fork': (projectId, id, title, _checkpoint, messageId, target) => {
       const thread = makeThread(target ?? projectId, `fork-${world.threads.length}`, title, 'completed', 0);
       world.threads.push(thread);
+      const parent = world.threads.find(each => each.id === id);
+      if (parent) parents.set(thread.id, parent);
       const last = messagesOf(id).findIndex(message => message.id === messageId);
       world.messages[thread.id] = structuredClone(last < 0 ? messagesOf(id) : messagesOf(id).slice(0, last + 1));
       return thread;
+    },
+    'thread:forkOrigin': (_projectId, id) => {
+      const parent = parents.get(id);
+      return parent ? { parentProjectId: parent.projectId, parentThreadId: parent.id, parentTitle: parent.title } : null;
     },
     'thread:exportTranscript': () => ({ path: '/home/maria/code/ledger-api/.tdl/transcripts/webhooks.md', location: 'project' }),
     'shell:revealPath': () => true,

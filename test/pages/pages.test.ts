@@ -263,6 +263,8 @@ describe('messages', () => {
     await page.getByRole('menuitem', { name: 'Go on from here' }).click();
     await page.getByRole('heading', { name: 'Upgrade Fastify 4 to 5 in all eleven services (copy)' }).waitFor();
     await soon(() => page.getByRole('main').locator('.ask').count()).toBe(1);
+    await page.getByRole('button', { name: 'Copied from “Upgrade Fastify' }).click();
+    await page.getByRole('heading', { name: 'Upgrade Fastify 4 to 5 in all eleven services', exact: true }).waitFor();
   });
 
   test('are found again, however far back they stand', async () => {

@@ -1,6 +1,6 @@
-import { Ellipsis, FileDiff } from 'lucide-react';
+import { CornerUpLeft, Ellipsis, FileDiff } from 'lucide-react';
 import { useState } from 'react';
-import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { ScopeOfThread } from '../scopes/scope-of-thread.tsx';
 import type { Changes } from '../state/changes.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -8,6 +8,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { RenameField, threadEntries } from '../threads/thread-item.tsx';
 import { count } from '../ui/count.ts';
 import { Menu } from '../ui/menu.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { useOpenThread } from './use-open-thread.ts';
 
@@ -23,11 +24,21 @@ export function ConversationHead() {
     <header className="bar head-talk"><div className="col">
       <h1 className="cut" title={thread.title} onDoubleClick={() => setRenaming(thread.id)}>{thread.title}</h1>
       {thread.projectId === INBOX_PROJECT_ID ? null : <ScopeOfThread thread={thread} />}
+      <WayBack thread={thread} />
       <span className="push" />
       <DockButton />
       <Menu entries={threadEntries(workspace, thread, () => setRenaming(thread.id))} trigger={<button type="button" className="icon" aria-label="More"><Ellipsis className="i" /></button>} />
     </div></header>
   );
+}
+
+/** From a copy to the thread it was made of. */
+function WayBack({ thread }: { thread: Thread }) {
+  const workspace = useWorkspace();
+  const origin = useAnswer(thread.id, () => workspace.api.invoke('thread:forkOrigin', thread.projectId, thread.id))?.value;
+  if (!origin) return null;
+  const title = `Copied from “${origin.parentTitle}”`;
+  return <button type="button" className="icon" aria-label={title} title={title} onClick={() => void workspace.openFrom(origin.parentProjectId, origin.parentThreadId)}><CornerUpLeft className="i" /></button>;
 }
 
 /** Stands here while the dock is out of sight. */
