@@ -69,6 +69,7 @@ export class ThreadForkService {
       await deleteThread(fork.projectId, fork.id).catch(() => undefined);
       throw error;
     }
+    rows.announce(fork);
     return fork;
   }
 

@@ -186,8 +186,9 @@ test("a thread's folder follows its scope, which a running turn holds", async ()
   await expect(manager.updateThread('p', 't', { boundScope: { projectId: 'q', scopeBucketId: 'gone' } })).rejects.toThrow('Scope gone is not on project q');
 });
 
-test('a fork copies the conversation under new ids and knows its parent', async () => {
-  const { manager, create, database } = await start();
+test('a fork copies the conversation under new ids, knows its parent and is shown', async () => {
+  const onChange = vi.fn();
+  const { manager, create, database } = await start({ onChange });
   const messages = new AgentMessageRepo(database);
   await create('t', { settings: { modelId: 'm', stoppedByUserAt: 3 } });
   for (const id of ['m1', 'm2', 'm3']) messages.upsert(message(id), 't');
@@ -195,6 +196,7 @@ test('a fork copies the conversation under new ids and knows its parent', async 
   await create('c');
   const fork = await manager.forkThread('p', 't', 'Copy', undefined, 'm2');
   expect(fork).toMatchObject({ title: 'Copy', settings: { modelId: 'm' } });
+  expect(onChange.mock.calls).toEqual([[fork, undefined]]);
   expect(fork.settings).not.toHaveProperty('stoppedByUserAt');
   const [first, second, ...more] = messages.loadByThread(fork.id);
   expect(more).toEqual([]);
