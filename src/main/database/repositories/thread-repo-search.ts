@@ -10,6 +10,8 @@ import { unarchivedThreadSql } from './history-repo.ts';
 const DEFAULT_LIMIT = 20;
 const MAX_LIMIT = 100;
 const SNIPPET_TOKENS = 64;
+/** Up to so many matches are all ranked. */
+const MOST_RANKED = 20_000;
 
 export interface ThreadSearchSql {
   title: Required<Statement>;
@@ -37,30 +39,33 @@ export function buildThreadSearchSql(
 }
 
 /**
- * Reads the matches once, in the order of the index: a word may stand in most of the messages, so nothing but narrow rows is
- * joined to them. Excerpts and whole threads follow for the few that are left. Every match counts for its thread.
+ * A word may stand in most of the messages, so nothing but narrow rows is joined to the matches; excerpts and whole threads follow
+ * for the few that are left. Every match counts for its thread. Ranking one costs several times as much, so of a great many only every
+ * third, fifth and so on is ranked: never every second, since questions and answers take turns.
  */
 function messageStatement(query: string, options: ThreadSearchOptions, useSearchMeta: boolean, snippetTokens: number, rows: number): Required<Statement> {
-  const messages = useSearchMeta ? 'agent_message_search_meta' : 'agent_messages';
   const scope = threadSearchScopeClause('st', options);
+  const messages = `agent_messages_fts CROSS JOIN ${useSearchMeta ? 'agent_message_search_meta' : 'agent_messages'} AS message ON message.rowid = agent_messages_fts.rowid`;
+  const matches = "agent_messages_fts MATCH ? AND message.session_id IS NULL AND message.visibility = 'conversation'";
   return {
-    sql: `WITH scope AS MATERIALIZED (SELECT st.id FROM threads AS st WHERE ${scope.sql}),
-      matched AS MATERIALIZED (
-        SELECT message.rowid AS id, message.thread_id, message.role, message.created_at, bm25(agent_messages_fts) AS fts_rank
-        FROM agent_messages_fts CROSS JOIN ${messages} AS message ON message.rowid = agent_messages_fts.rowid
-        WHERE agent_messages_fts MATCH ? AND message.session_id IS NULL AND message.visibility = 'conversation' AND +message.thread_id IN scope
+    sql: `WITH counts AS MATERIALIZED (
+        SELECT message.thread_id, count(*) AS match_count FROM ${messages} WHERE ${matches}
+        GROUP BY message.thread_id HAVING message.thread_id IN (SELECT st.id FROM threads AS st WHERE ${scope.sql})
       ),
-      counts AS MATERIALIZED (SELECT thread_id, count(*) AS match_count FROM matched GROUP BY thread_id),
-      ranked AS MATERIALIZED (SELECT * FROM matched ORDER BY fts_rank, created_at DESC LIMIT ?)
+      ranked AS MATERIALIZED (
+        SELECT message.rowid AS id, message.thread_id, message.role, message.created_at, bm25(agent_messages_fts) AS fts_rank, counts.match_count
+        FROM ${messages} CROSS JOIN counts ON counts.thread_id = message.thread_id
+        WHERE ${matches} AND agent_messages_fts.rowid % (SELECT 1 + 2 * (sum(match_count) / ${MOST_RANKED}) FROM counts) = 0
+        ORDER BY fts_rank, message.created_at DESC LIMIT ?
+      )
       SELECT t.*, ranked.role AS match_role, snippet(agent_messages_fts, 0, '', '', ' … ', ?) AS snippet_text,
-        ranked.created_at AS snippet_timestamp, ranked.fts_rank, counts.match_count
+        ranked.created_at AS snippet_timestamp, ranked.fts_rank, ranked.match_count
       FROM agent_messages_fts
       CROSS JOIN ranked ON ranked.id = +agent_messages_fts.rowid
       CROSS JOIN threads AS t ON t.id = ranked.thread_id
-      CROSS JOIN counts ON counts.thread_id = ranked.thread_id
-      WHERE agent_messages_fts MATCH ?
+      WHERE agent_messages_fts MATCH ? AND agent_messages_fts.rowid >= (SELECT min(id) FROM ranked)
       ORDER BY ranked.fts_rank, ranked.created_at DESC`,
-    params: [...scope.params, query, rows, snippetTokens, query],
+    params: [query, ...scope.params, query, rows, snippetTokens, query],
   };
 }
 

@@ -4,6 +4,7 @@ import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.
 import { rowToThread } from '../thread-row.ts';
 import { testDatabase } from '../test-database.ts';
 import { AgentMessageRepo } from './agent-message-repo.ts';
+import { buildThreadSearchSql } from './thread-repo-search.ts';
 import { ThreadRepo } from './thread-repo.ts';
 
 async function threads() {
@@ -139,6 +140,21 @@ test('read marks flip once, and only a settled thread is marked unread', async (
   expect(marked?.thread).not.toHaveProperty('sortOrder');
   expect((await repo.markUnreadViaWorker('p', 'done'))?.changed).toBe(false);
   expect(await repo.markReadViaWorker('p', 'done')).toMatchObject({ changed: true, thread: { read: true } });
+});
+
+test('a word of tens of thousands of messages finds the threads that have most of them, with questions and answers', async () => {
+  using fixture = await threads();
+  const { repo, add, database } = fixture;
+  add('some');
+  add('most');
+  database.run(`WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 45000)
+    INSERT INTO agent_messages (id, thread_id, role, search_text, created_at)
+    SELECT 'm' || i, iif(i % 3, 'most', 'some'), iif(i % 2, 'user', 'assistant'), 'the', i FROM n`);
+  const { fts } = buildThreadSearchSql('the');
+  const rows = database.all(fts?.sql ?? '', ...fts?.params ?? []);
+  expect(new Set(rows.map(row => [row.id, row.match_count, row.match_role].join(' '))))
+    .toEqual(new Set(['most 30000 user', 'most 30000 assistant', 'some 15000 user', 'some 15000 assistant']));
+  expect(repo.search('the').map(({ thread }) => thread.id)).toEqual(['most', 'some']);
 });
 
 test('a search finds titles first, then the conversations that speak of it most', async () => {
