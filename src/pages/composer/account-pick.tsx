@@ -17,7 +17,7 @@ export function AccountPick({ settings, onChange }: { settings: ThreadSettings; 
   const now = useNow(60_000);
   useStore(accounts.list);
   const known = useStore(quotas.known);
-  const { harnessId, providerId } = settings;
+  const { harnessId, providerId, modelId } = settings;
   const own = accounts.of(harnessId, providerId);
   const taken = accounts.takenBy(settings);
   const accountId = taken?.id;
@@ -29,13 +29,14 @@ export function AccountPick({ settings, onChange }: { settings: ThreadSettings; 
   }, [quotas, harnessId, providerId, accountId]);
 
   if (!harnessId || !providerId) return null;
-  const limitOf = (id: string | undefined) => tightest(known.get(keyOf({ harnessId, providerId, ...(id && { accountId: id }) })), now);
+  const limitOf = (id: string | undefined) => tightest(known.get(keyOf({ harnessId, providerId, ...(id && { accountId: id }) })), now, modelId);
   const limit = limitOf(accountId);
-  const used = limit && <span className={isTight(limit, now) ? 'near' : 'roomy'} title={limitSentence(limit, now)}>{percent(usedShare(limit, now) ?? 0)} of {spanOf(limit)}</span>;
-  if (!taken || own.length < 2) return used ? <span className="fact quota">{used}</span> : null;
+  const isNear = limit && isTight(limit, now);
+  const used = limit && percent(usedShare(limit, now) ?? 0);
+  if (!taken || own.length < 2) return isNear ? <span className="fact none" title={limitSentence(limit, now)}>{spanOf(limit)} {used}</span> : null;
   const choices = own.map(({ id, label }) => {
     const near = limitOf(id);
     return { value: id, label, ...(near && { note: limitSentence(near, now) }) };
   });
-  return <Pick label="Account" value={taken.id} onChange={onChange} onOpen={() => own.forEach(account => void quotas.refresh({ ...account, accountId: account.id }))} choices={choices}><span>{taken.label}</span>{used}</Pick>;
+  return <Pick label="Account" value={taken.id} onChange={onChange} onOpen={() => own.forEach(account => void quotas.refresh({ ...account, accountId: account.id }))} choices={choices}><span>{taken.label}</span>{limit && <span className={isNear ? undefined : 'roomy'} title={limitSentence(limit, now)}>{used}</span>}</Pick>;
 }

@@ -18,7 +18,11 @@ export function SettingsMenu({ page }: { page: SettingsPage }) {
   const list = useRef<HTMLDivElement>(null);
   const wanted = query.trim();
   const found = wanted ? findSettings(wanted) : [];
-  const open = (entry: (typeof found)[number] | undefined) => { if (entry) navigation.openSettings(entry.page, entry.name); };
+  const open = (entry: (typeof found)[number] | undefined) => {
+    if (!entry) return;
+    setQuery('');
+    navigation.openSettings(entry.page, entry.name);
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter') open(found[0]);
     else if (event.key === 'ArrowDown') list.current?.querySelector<HTMLElement>('.item')?.focus();

@@ -6,6 +6,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
+import { AccountLimits } from './account-limits.tsx';
 import { ProjectSection } from './project-section.tsx';
 
 export function ThreadsHead() {
@@ -42,6 +43,7 @@ export function ThreadList() {
         {projects.map(project => <ProjectSection key={project.id} project={project} openId={openId} />)}
       </div>
       <StickyStrip />
+      <AccountLimits />
       <footer>
         <span className="fact" title="On this machine">{busy ? `${busy} ${busy === 1 ? 'agent' : 'agents'} at work` : 'No agent at work'}</span><span className="push" />
         <button type="button" className="icon" aria-label="New sticky note" title="New sticky note" onClick={() => void workspace.stickyNotes.add()}><StickyNote className="i" /></button>

@@ -15,11 +15,12 @@ export function usedShare({ usedPercent, remaining, limit, resetsAt }: RateLimit
   return limit && remaining !== undefined ? 1 - remaining / limit : undefined;
 }
 
-/** The limit that runs out first. */
-export function tightest(quota: Quota | undefined, now: number): RateLimitWindow | undefined {
-  return quota?.rateLimits.filter(window => usedShare(window, now) !== undefined).sort((a, b) => (usedShare(b, now) ?? 0) - (usedShare(a, now) ?? 0))[0];
+/** The limit that stops the model first. */
+export function tightest(quota: Quota | undefined, now: number, modelId = ''): RateLimitWindow | undefined {
+  return quota?.rateLimits.filter(window => usedShare(window, now) !== undefined && (!window.model || plain(modelId).includes(plain(window.model)))).sort((a, b) => (usedShare(b, now) ?? 0) - (usedShare(a, now) ?? 0))[0];
 }
 
+const plain = (name: string): string => name.toLowerCase().replace(/[^a-z0-9]/g, '');
 export const isTight = (window: RateLimitWindow, now: number): boolean => (usedShare(window, now) ?? 0) >= TIGHT;
 export const isLong = ({ windowMinutes, label }: RateLimitWindow): boolean => (windowMinutes === undefined ? /week|month/i.test(label) : windowMinutes > DAY_MINUTES);
 

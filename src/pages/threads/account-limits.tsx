@@ -1,0 +1,32 @@
+import { keyOf } from '../state/quotas.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { percent } from '../ui/amounts.ts';
+import { limitSentence, spanOf, tightest, usedShare } from '../ui/limits.tsx';
+import { Scale } from '../ui/scale.tsx';
+import { useNow } from '../ui/use-now.ts';
+
+const MOST = 3;
+
+/** How near each agent's account for new threads is to its limit, as far as somebody knows. */
+export function AccountLimits() {
+  const { quotas, harnesses } = useWorkspace();
+  const known = useStore(quotas.known);
+  const rows = useStore(harnesses.rows) ?? [];
+  const accounts = useStore(harnesses.accounts.list);
+  const now = useNow(60_000);
+  const isDefault = (accountId: string | undefined) => accounts.some(({ id, isDefault: is }) => id === accountId && is);
+  const lines = rows.flatMap(({ id, name }) => {
+    const own = [...known.values()].filter(({ harnessId }) => harnessId === id).sort((a, b) => Number(isDefault(b.accountId)) - Number(isDefault(a.accountId)))[0];
+    const limit = tightest(own, now);
+    return own && limit ? [{ key: keyOf(own), name, limit, used: usedShare(limit, now) ?? 0 }] : [];
+  });
+  if (!lines.length) return null;
+  return (
+    <dl className="limits" aria-label="Account limits">
+      {lines.slice(0, MOST).map(({ key, name, limit, used }) => (
+        <div key={key} title={limitSentence(limit, now)}><dt className="cut">{name}, {spanOf(limit)}</dt><Scale value={used} ticks={14} label={`${percent(used)} of the ${limit.label} used`} /><dd>{percent(used)}</dd></div>
+      ))}
+    </dl>
+  );
+}
