@@ -27,6 +27,18 @@ test.each(['asynchronous', 'synchronous'])('a marker written by the %s road is r
   expect(JSON.parse(readFileSync(join(root, 'shutdown/clean-shutdown.json'), 'utf8'))).toEqual({ version: 1, marker: null });
 });
 
+test('instances that close together are all remembered, and one that closed long before is not', async () => {
+  const root = newRoot('{"version":1,"marker":{"pid":40,"at":5}}');
+  await Promise.all([41, 42].map((pid) => new CleanShutdownStore(root).record(pid)));
+  new CleanShutdownStore(root).recordSync(43);
+  const next = new CleanShutdownStore(root);
+  await next.load();
+  expect([40, 41, 42, 43].map((pid) => next.isDeliberateStop(pid))).toEqual([false, true, true, true]);
+  await next.consume();
+  await next.reload();
+  expect(next.current()).toBeNull();
+});
+
 test('a process that ends while it still settles what others left keeps its own marker', async () => {
   const root = newRoot('{"version":1,"marker":{"pid":41,"at":5}}');
   const store = new CleanShutdownStore(root);

@@ -1,35 +1,43 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
+import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isRecord } from '../../lib/validation.ts';
 import { atomicWriteDurable, ensureDir, generateId, getConfigRoot, readJson } from '../storage/config-files.ts';
+import { CrossProcessMutex } from '../system/cross-process-mutex.ts';
 import { Logger } from '../system/logger.ts';
 
 const STORE_PATH = 'shutdown/clean-shutdown.json';
+/** A close waits no longer for the others that close. */
+const LOCK_TIMEOUT_MS = 1_000;
+/** What an instance left earlier than this before the last one closed, that one has settled. */
+const CLOSED_TOGETHER_MS = 60_000;
 
 export interface CleanShutdownMarker {
   pid: number;
   at: number;
 }
 
-/** By this marker the next start tells a close that the user asked for from a crash. */
+/** By these markers the next start tells a close that the user asked for from a crash. Instances may close together, at log-out say. */
 export class CleanShutdownStore {
+  readonly #root: string;
   readonly #path: string;
-  #marker: CleanShutdownMarker | null = null;
+  /** The latest first. */
+  #markers: readonly CleanShutdownMarker[] = [];
   #loaded = false;
-  /** This process has begun to end: from then on the marker is its own. */
+  /** This process has begun to end: from then on it holds its own marker. */
   #recorded = false;
   #writing: Promise<void> = Promise.resolve();
 
   constructor(root = getConfigRoot()) {
+    this.#root = root;
     this.#path = join(root, STORE_PATH);
   }
 
   async load(): Promise<void> {
     try {
-      this.#marker = await this.#read();
+      this.#markers = await this.#read();
     } catch (error) {
       Logger.error('Clean-shutdown marker load failed', error);
-      this.#marker = null;
+      this.#markers = [];
     }
     this.#loaded = true;
   }
@@ -37,8 +45,8 @@ export class CleanShutdownStore {
   /** For judging another process's turns: its marker is written at its shutdown, long after this process loaded. */
   async reload(): Promise<void> {
     try {
-      const marker = await this.#read();
-      if (!this.#recorded) this.#marker = marker;
+      const markers = await this.#read();
+      if (!this.#recorded) this.#markers = markers;
     } catch (error) {
       Logger.error('Clean-shutdown marker reload failed', error);
     }
@@ -49,23 +57,23 @@ export class CleanShutdownStore {
   }
 
   current(): CleanShutdownMarker | null {
-    return this.#marker;
+    return this.#markers[0] ?? null;
   }
 
   async record(pid = process.pid): Promise<void> {
-    this.#hold(pid);
-    await this.#write();
+    this.#hold(pid, []);
+    await this.#change((stored) => this.#hold(pid, stored));
   }
 
   /** For the forced exit, after which no asynchronous write runs any more. */
   recordSync(pid = process.pid): void {
-    this.#hold(pid);
+    const markers = this.#hold(pid, this.#readSync());
     const temporary = `${this.#path}.${process.pid}.${generateId()}.tmp`;
     try {
       mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
       const file = openSync(temporary, 'wx', 0o600);
       try {
-        writeSync(file, JSON.stringify({ version: 1, marker: this.#marker }));
+        writeSync(file, JSON.stringify(storedForm(markers)));
         fsyncSync(file);
       } finally {
         closeSync(file);
@@ -78,44 +86,69 @@ export class CleanShutdownStore {
     }
   }
 
-  /** Called once the marker was read, so that a later crash is never judged by it. */
+  /** Called once the markers were read, so that a later crash is never judged by them. */
   async consume(): Promise<void> {
-    if (!this.#marker || this.#recorded) return;
-    this.#marker = null;
-    await this.#write();
+    if (this.#markers.length === 0 || this.#recorded) return;
+    const judged = new Set(this.#markers.map(({ pid }) => pid));
+    this.#markers = [];
+    await this.#change((stored) => stored.filter(({ pid }) => !judged.has(pid)));
   }
 
   /** A turn without a recorded owner counts as the marker's. */
   isDeliberateStop(ownerPid: number | null): boolean {
-    return this.#marker !== null && (ownerPid === null || ownerPid === this.#marker.pid);
+    return this.#markers.some(({ pid }) => ownerPid === null || ownerPid === pid);
   }
 
-  #hold(pid: number): void {
-    this.#marker = { pid, at: Date.now() };
+  #hold(pid: number, stored: readonly CleanShutdownMarker[]): readonly CleanShutdownMarker[] {
+    const at = Date.now();
     this.#loaded = true;
     this.#recorded = true;
+    this.#markers = [{ pid, at }, ...stored.filter((other) => other.pid !== pid && at - other.at < CLOSED_TOGETHER_MS)];
+    return this.#markers;
   }
 
-  async #read(): Promise<CleanShutdownMarker | null> {
-    const stored = await readJson(this.#path);
-    const marker = isRecord(stored) ? stored['marker'] : null;
-    if (!isRecord(marker)) return null;
-    const { pid, at } = marker;
-    return typeof pid === 'number' && Number.isInteger(pid) && pid > 0 && typeof at === 'number' ? { pid, at } : null;
+  async #read(): Promise<CleanShutdownMarker[]> {
+    return markersOf(await readJson(this.#path));
   }
 
-  /** One write after the other, each with the marker of its moment. */
-  #write(): Promise<void> {
+  #readSync(): CleanShutdownMarker[] {
+    try {
+      return markersOf(JSON.parse(readFileSync(this.#path, 'utf8')));
+    } catch {
+      return [];
+    }
+  }
+
+  /** One change after the other, in this process and between all. */
+  #change(next: (stored: readonly CleanShutdownMarker[]) => readonly CleanShutdownMarker[]): Promise<void> {
     this.#writing = this.#writing.then(async () => {
+      const release = await new CrossProcessMutex('clean-shutdown', this.#root).acquire({ timeoutMs: LOCK_TIMEOUT_MS });
       try {
+        const markers = next(await this.#read().catch(() => []));
         await ensureDir(dirname(this.#path));
-        await atomicWriteDurable(this.#path, JSON.stringify({ version: 1, marker: this.#marker }, null, 2));
+        await atomicWriteDurable(this.#path, JSON.stringify(storedForm(markers), null, 2));
       } catch (error) {
         Logger.error('Clean-shutdown marker write failed', error);
+      } finally {
+        await release();
       }
     });
     return this.#writing;
   }
+}
+
+function storedForm([marker, ...others]: readonly CleanShutdownMarker[]): object {
+  return { version: 1, marker: marker ?? null, ...(others.length > 0 && { others }) };
+}
+
+function markersOf(stored: unknown): CleanShutdownMarker[] {
+  if (!isRecord(stored)) return [];
+  const { marker, others } = stored;
+  return [marker, ...Array.isArray(others) ? others : []].flatMap((each: unknown) => {
+    if (!isRecord(each)) return [];
+    const { pid, at } = each;
+    return typeof pid === 'number' && Number.isInteger(pid) && pid > 0 && typeof at === 'number' ? [{ pid, at }] : [];
+  });
 }
 
 function syncContainingDirectorySync(path: string): void {
