@@ -69,7 +69,14 @@ test('two instances show each other what they do, and neither loses a setting of
 
   const { id, projectId } = await threadIn(second.page);
   await second.page.evaluate((names) => api.invoke('thread:update', ...names, { title: 'Ledgers of this year' }), [projectId, id] as const);
-  await first.page.getByRole('button', { name: 'Ledgers of this year' }).waitFor();
+  const listed = first.page.getByRole('button', { name: 'Ledgers of this year' });
+  await listed.waitFor();
+  for (const archived of [true, false]) {
+    await second.page.evaluate((change) => api.invoke('archive:set', 'thread', ...change), [id, archived] as const);
+    await listed.waitFor({ state: archived ? 'detached' : 'attached' });
+  }
+  await second.page.evaluate((names) => api.invoke('thread:delete', ...names), [projectId, id] as const);
+  await listed.waitFor({ state: 'detached' });
 
   launch(home, { paths: [home.makeFolder('sketches')] });
   await second.page.getByRole('heading', { name: 'sketches' }).waitFor();

@@ -23,6 +23,7 @@ import { DiagnosticsService } from '../system/diagnostics-service.ts';
 import type { InstanceRegistry } from '../system/instance-registry.ts';
 import { Logger } from '../system/logger.ts';
 import type { ProductAccountVault } from '../system/product-account-service.ts';
+import type { ThreadBroadcast } from '../system/thread-broadcast.ts';
 import { TdlCleanupService } from '../tdl-cleanup/tdl-cleanup-service.ts';
 import type { PostPaintBoot } from './post-paint-boot.ts';
 import type { ScopeServices } from './scope-services.ts';
@@ -40,6 +41,7 @@ export interface DataCareOptions {
   worktreeHealth: ScopeServices['worktreeHealth'];
   projectFilesService: ProjectFilesService;
   instances: Pick<InstanceRegistry, 'isIncumbentInstance'>;
+  threadBroadcast: ThreadBroadcast;
   /** Opened behind the first picture. */
   vault: () => ProductAccountVault | undefined;
   pipeline: ShutdownPipeline;
@@ -53,9 +55,14 @@ export interface DataCare {
 
 /** How the user looks after what the app keeps: puts it away, sizes it, clears it, and sends a report when something is wrong. */
 export function createDataCare(options: DataCareOptions): DataCare {
-  const { shell, external, ipc, root, storage, database, projectFilesService, vault } = options;
+  const { shell, external, ipc, root, storage, database, projectFilesService, threadBroadcast, vault } = options;
   const { windows } = shell;
   const archiveChanges = new ArchiveChanges();
+  archiveChanges.subscribe(({ kind, id }) => {
+    const thread = kind === 'thread' ? new ThreadRepo(database).get(id) : undefined;
+    // The other instances list it too.
+    if (thread) threadBroadcast.broadcastThreadUpdate(thread, { notify: false });
+  });
   const tdlCleanup = createTdlCleanup(options);
   registerArchiveHandlers({ ipc, windows, database, projectFilesService, archiveChanges });
   registerTdlCleanupHandlers({ ipc, tdlCleanup });

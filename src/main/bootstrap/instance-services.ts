@@ -68,7 +68,7 @@ export function createInstanceServices(
   eventBus.onRemoteThreadChange((batch) => instances.deliverThreadEvent(batch));
 
   const threads = new ThreadRepo(database);
-  const readThreads = (ids: readonly string[]) => threads.listByIdsViaWorker(ids);
+  const readThreads: ThreadRepo['listByIdsViaWorker'] = (...query) => threads.listByIdsViaWorker(...query);
   const crossInstanceThreads = new CrossInstanceThreadService({ instances, readThreads, broadcast: threadBroadcast });
   // At once: what the others change behind the first look of a page comes only here.
   crossInstanceThreads.start();

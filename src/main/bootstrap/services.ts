@@ -185,7 +185,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
   let vault: SecretsService | undefined;
   let terminals: PtyService | null = null;
   const { tdlCleanup } = createDataCare({
-    shell, external, ipc: gatedIpc, root, storage, database, chatEngine, scopeManager, worktreeHealth, projectFilesService, instances, vault: () => vault, pipeline, boot,
+    shell, external, ipc: gatedIpc, root, storage, database, chatEngine, scopeManager, worktreeHealth, projectFilesService, instances, threadBroadcast, vault: () => vault, pipeline, boot,
   });
   const directoryPreviewService = new DirectoryPreviewService();
   pipeline.add('services', 'served folders', () => directoryPreviewService.dispose());

@@ -5,8 +5,8 @@ import type { ThreadBroadcast } from './thread-broadcast.ts';
 
 export interface CrossInstanceThreadOptions {
   instances: { onThreadChanged(listener: (batch: ThreadChangeBatch) => void): () => void };
-  /** What of them is listed; an archived thread is not. */
-  readThreads(ids: readonly string[]): Promise<Thread[]>;
+  /** What of them is listed; an archived thread only when asked for. */
+  readThreads(ids: readonly string[], options?: { includeArchived: boolean }): Promise<Thread[]>;
   broadcast: Pick<
     ThreadBroadcast, 'broadcastCrossInstanceThreadUpdate' | 'broadcastCrossInstanceThreadDeleted' | 'deliverThreadMessagesChanged' | 'deliverThreadDraft'
   >;
@@ -40,6 +40,11 @@ export class CrossInstanceThreadService {
       const changed = [...new Set([...rows, ...drafts].map(({ threadId }) => threadId))];
       if (changed.length === 0) return;
       const threads = new Map((await readThreads(changed)).map((thread) => [thread.id, thread]));
+      const unlisted = rows.map(({ threadId }) => threadId).filter((id) => !threads.has(id));
+      if (unlisted.length > 0) {
+        // A window drops a thread when it hears that it is archived.
+        for (const thread of await readThreads(unlisted, { includeArchived: true })) if (thread.archived) threads.set(thread.id, thread);
+      }
       for (const { threadId } of rows) {
         const thread = threads.get(threadId);
         if (thread) broadcast.broadcastCrossInstanceThreadUpdate(thread);

@@ -231,8 +231,8 @@ export class ThreadRepo {
     return this.#list(threadListQuery(ALL_LISTED, { includeArchived: true, limit, order: 'activity' }), true);
   }
 
-  async listByIdsViaWorker(ids: readonly string[]): Promise<Thread[]> {
-    const { sql, params } = threadListQuery({ sql: 'id IN (SELECT value FROM json_each(?))', params: [uniqueIds(ids)] }, {});
+  async listByIdsViaWorker(ids: readonly string[], options: Pick<ThreadListOptions, 'includeArchived'> = {}): Promise<Thread[]> {
+    const { sql, params } = threadListQuery({ sql: 'id IN (SELECT value FROM json_each(?))', params: [uniqueIds(ids)] }, options);
     return (await this.#database.queryViaWorker(sql, params)).rows.map(rowToThread);
   }
 
