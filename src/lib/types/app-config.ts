@@ -44,6 +44,10 @@ export type AgentRole = (typeof AGENT_ROLES)[number];
 
 export type AgentDefaults = { syncFromThreadChanges: boolean } & Partial<Record<AgentRole, AgentModelSelection>>;
 
+export const MODEL_PROFILE_INFERENCE_MODES: readonly InferenceMode[] = ['normal', 'fast', 'ultrafast'];
+/** A profile never carries the level that hands a whole machine over. */
+export const MODEL_PROFILE_PERMISSION_LEVELS = ['auto_review', 'full_access'] as const satisfies readonly ThreadPermissionLevel[];
+
 /** Model, thinking, speed and permission, applied to a thread in one step. */
 export interface ModelProfile {
   id: string;

@@ -2,10 +2,9 @@ import { DEFAULT_BROWSER_SEARCH_ENGINE_ID, sanitizeCustomSearchEngines } from '.
 import {
   AGENT_ROLES, type AgentDefaults, type AgentModelSelection, BACKGROUND_MODES, CONTRAST_LEVELS, DESIGN_ASSIGNMENT_OUTPUTS,
   type DesignAssignment, type IdeLanguageServer, type LocalAiServerEntry, MAX_BACKGROUND_WAKE_LEAD_MS, MAX_BROWSER_HISTORY_LIMIT,
-  MAX_MAX_BACKGROUND_WAKE_HOLD_MS, MIN_MAX_BACKGROUND_WAKE_HOLD_MS, type ModelProfile, type SpeechSettings, type StoredAppConfig,
-  TDL_CLEANUP_CATEGORIES, UNLOAD_OPTIONS,
+  MAX_MAX_BACKGROUND_WAKE_HOLD_MS, MIN_MAX_BACKGROUND_WAKE_HOLD_MS, MODEL_PROFILE_INFERENCE_MODES, MODEL_PROFILE_PERMISSION_LEVELS,
+  type ModelProfile, type SpeechSettings, type StoredAppConfig, TDL_CLEANUP_CATEGORIES, UNLOAD_OPTIONS,
 } from '../../lib/types/app-config.ts';
-import type { InferenceMode, ThreadPermissionLevel } from '../../lib/types/thread.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { DEFAULT_CONFIG, DEFAULT_SPEECH_SETTINGS } from './app-config-defaults.ts';
 
@@ -14,8 +13,6 @@ const MAX_MODEL_PROFILES = 24;
 const MAX_DESIGN_ASSIGNMENTS = 12;
 const MAX_AUXILIARY_AGENTS = 32;
 const MAX_LOCAL_SERVERS = 32;
-const INFERENCE_MODES: readonly InferenceMode[] = ['normal', 'fast', 'ultrafast'];
-const PERMISSION_LEVELS: readonly ThreadPermissionLevel[] = ['auto_review', 'full_access', 'vantle_mode'];
 
 /**
  * The settings of a stored document: laid over the defaults, each value of the right kind and within its range.
@@ -123,7 +120,7 @@ function readModelSelection(stored: unknown): AgentModelSelection | undefined {
     harnessId, providerId, modelId,
     ...optional('accountId', text(field(stored, 'accountId'))),
     ...optional('thinkingLevel', text(field(stored, 'thinkingLevel'))),
-    ...optional('inferenceMode', oneOf(field(stored, 'inferenceMode'), INFERENCE_MODES, undefined)),
+    ...optional('inferenceMode', oneOf(field(stored, 'inferenceMode'), MODEL_PROFILE_INFERENCE_MODES, undefined)),
     ...optional('contextWindow', number(field(stored, 'contextWindow'))),
   };
 }
@@ -138,7 +135,7 @@ function readModelProfile(stored: UnknownRecord): ModelProfile | undefined {
     name: text(stored['name']) || id,
     thinkingLevel: selection.thinkingLevel ?? 'medium',
     inferenceMode: selection.inferenceMode ?? 'normal',
-    permissionLevel: oneOf(stored['permissionLevel'], PERMISSION_LEVELS, 'auto_review'),
+    permissionLevel: oneOf(stored['permissionLevel'], MODEL_PROFILE_PERMISSION_LEVELS, 'auto_review'),
     ...(stored['contextWindow'] === null ? { contextWindow: null } : {}),
   };
 }
@@ -158,15 +155,13 @@ function readDesignAssignment(stored: UnknownRecord): DesignAssignment | undefin
 }
 
 function readLocalServers(stored: unknown): LocalAiServerEntry[] {
-  const ids = new Set<string>();
   return readList(stored, (row): LocalAiServerEntry | undefined => {
     const id = text(row['id']);
     const runtime = oneOf(row['runtime'], ['llama.cpp', 'mlx'] as const, undefined);
     const name = text(row['name']);
     const modelPath = text(row['modelPath']);
     const modelReference = text(row['modelReference']);
-    if (!id || ids.has(id) || runtime === undefined || !name || modelPath === undefined || modelReference === undefined) return undefined;
-    ids.add(id);
+    if (!id || runtime === undefined || !name || modelPath === undefined || modelReference === undefined) return undefined;
     return {
       id, runtime, name, modelPath, modelReference,
       host: text(row['host']) || '127.0.0.1',
@@ -192,12 +187,13 @@ function readCleanupCategories(stored: unknown): StoredAppConfig['tdlCleanupExcl
   return TDL_CLEANUP_CATEGORIES.filter((category) => stored.includes(category));
 }
 
-function readList<T>(stored: unknown, read: (entry: UnknownRecord) => T | undefined, maximum: number): T[] {
+/** The first usable entries, one for each id. */
+function readList<T extends { id: string }>(stored: unknown, read: (entry: UnknownRecord) => T | undefined, maximum: number): T[] {
   const kept: T[] = [];
   for (const entry of Array.isArray(stored) ? stored : []) {
     if (kept.length === maximum) break;
     const value = isRecord(entry) ? read(entry) : undefined;
-    if (value !== undefined) kept.push(value);
+    if (value !== undefined && !kept.some(({ id }) => id === value.id)) kept.push(value);
   }
   return kept;
 }

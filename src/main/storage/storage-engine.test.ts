@@ -81,12 +81,15 @@ describe('settings', () => {
   test('lists keep their first usable entries', async () => {
     const model = { harnessId: 'codex', providerId: 'openai', modelId: 'm' };
     put('config.json', JSON.stringify({
-      modelProfiles: [{ id: 'no-model' }, ...Array.from({ length: 30 }, (_, at) => ({ ...model, id: `p${at}`, name: 'P' }))],
+      modelProfiles: [
+        { id: 'no-model' }, { ...model, id: 'p0', permissionLevel: 'vantle_mode' }, ...Array.from({ length: 30 }, (_, at) => ({ ...model, id: `p${at}`, name: 'P' })),
+      ],
       design: { assignments: Array.from({ length: 15 }, (_, at) => ({ id: `d${at}`, label: 'D', selection: model })) },
       agentDefaults: { worker: model, pawn: { harnessId: 'codex' } },
     }));
     const config = await storage.getConfig();
     expect(config.modelProfiles.map(({ id }) => id)).toEqual(Array.from({ length: 24 }, (_, at) => `p${at}`));
+    expect(config.modelProfiles[0]?.permissionLevel).toBe('auto_review');
     expect(config.design.assignments).toHaveLength(12);
     expect(config.agentDefaults).toEqual({ syncFromThreadChanges: true, worker: model });
   });

@@ -3,14 +3,11 @@ import { isMediaProviderId, isValidMediaModel, MEDIA_PROVIDER_IDS } from '../../
 import { parseThinkingLevel, THINKING_LEVEL_ORDER } from '../../../lib/thinking-levels.ts';
 import {
   AGENT_ROLES, DESIGN_ASSIGNMENT_OUTPUTS, type AgentDefaults, type AgentModelSelection, type AgentRole, type AppConfig,
-  type BrowserSearchEngine, type DesignAssignment, type DesignAssignmentOutput, type ModelProfile,
+  type BrowserSearchEngine, type DesignAssignment, type DesignAssignmentOutput, MODEL_PROFILE_INFERENCE_MODES,
+  MODEL_PROFILE_PERMISSION_LEVELS, type ModelProfile,
 } from '../../../lib/types/app-config.ts';
 import type { InferenceMode } from '../../../lib/types/thread.ts';
 import { isRecord, requireString, type UnknownRecord } from '../../../lib/validation.ts';
-
-export const MODEL_PROFILE_INFERENCE_MODES: readonly InferenceMode[] = ['normal', 'fast', 'ultrafast'];
-/** A profile never carries the level that hands a whole machine over. */
-export const MODEL_PROFILE_PERMISSION_LEVELS = ['auto_review', 'full_access'] as const;
 
 const MAX_CONTEXT_WINDOW = 100_000_000;
 const MAX_HANDLE_LENGTH = 48;

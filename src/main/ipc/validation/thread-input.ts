@@ -1,6 +1,7 @@
 import { THREAD_STATUSES } from '../../../lib/thread-status.ts';
 import type { ThreadStatus } from '../../../lib/thread-status.ts';
 import { PERMISSION_LEVELS } from '../../../lib/permission-level.ts';
+import { MODEL_PROFILE_INFERENCE_MODES } from '../../../lib/types/app-config.ts';
 import { TITLE_SOURCES } from '../../../lib/types/thread.ts';
 import type {
   CreateThreadInput, ThreadBoundScope, ThreadModelSelection, ThreadSettings, ThreadUpdateInput, TitleSource,
@@ -10,7 +11,6 @@ import {
 } from '../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { optional } from './fields.ts';
-import { MODEL_PROFILE_INFERENCE_MODES } from './settings.ts';
 
 const ONE_DAY_MS = 86_400_000;
 const MAX_CONTEXT_WINDOW = 100_000_000;
