@@ -136,7 +136,7 @@ export class DatabaseQueries {
   /** Only the summaries cross into the main process. The caller decides what to do without a worker. */
   async queryCheckpointSummaries(sql: string, params: SqlValue[], maxRows: number): Promise<CheckpointSummariesResult> {
     const answer = await this.#maintenanceWorker()?.queryCheckpointSummaries(sql, params, maxRows);
-    return answer?.ok ? { ok: true, summaries: answer.summaries, failed: answer.failed } : { ok: false, error: answer?.error ?? 'Database worker is unavailable' };
+    return answer?.ok ? { ok: true, summaries: answer.summaries, failed: answer.failed } : { ok: false, error: answer?.error ?? 'no maintenance worker' };
   }
 
   /** May run twice when a worker dies: messages that are stored already are skipped. */

@@ -91,8 +91,9 @@ export class Database implements StatementExecutor {
   async close(): Promise<void> {
     this.#closing = true;
     await this.#backgroundWork;
-    await this.#maintenance.stop();
+    // A read that still runs would hold up the last checkpoint.
     await this.#asyncReads.stop();
+    await this.#maintenance.stop();
     this.#connection.close();
   }
 
