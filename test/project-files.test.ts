@@ -123,4 +123,15 @@ test('a page shows, plays and edits the files of a project, and hears when they 
   }, projectId);
   expect(refusal).toBe('This file changed on disk. Reload it before saving your draft.');
   expect(readFileSync(join(folder, 'ledger.ts'), 'utf8')).toBe('two');
+
+  // A drag carries the files themselves to other programs, until something else is pressed.
+  const carried = () => page.evaluate(() => {
+    const dataTransfer = new DataTransfer();
+    dispatchEvent(new DragEvent('dragstart', { dataTransfer }));
+    return [...dataTransfer.files].map(({ name }) => name);
+  });
+  await page.evaluate((project) => api.startFileDrag(project, ['ledger.ts', 'media/mark.svg']), projectId);
+  await expect.poll(carried).toEqual(['ledger.ts', 'mark.svg']);
+  await page.mouse.click(1, 1);
+  expect(await carried()).toEqual([]);
 });

@@ -13,6 +13,8 @@ export interface BridgeSeed {
 export interface BridgeReceiver {
   text(text: string): void;
   file(id: number): unknown;
+  /** The field for files that the next drag carries out of the window. */
+  offered(): unknown;
 }
 
 /** What the page half of the bridge tells the main process. */

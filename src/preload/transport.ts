@@ -3,6 +3,7 @@ import {
 } from '../lib/wire.ts';
 import { guardPage } from './page-guard.ts';
 import { FilePaths } from './file-paths.ts';
+import { OfferedFiles } from './offered-files.ts';
 
 /** The page's line to the main process. */
 export interface PageTransport {
@@ -44,6 +45,7 @@ class Connection implements PageTransport {
   readonly #inbox = new OrderedInbox(message => this.#take(message as ToPage), inNextTask);
   readonly #sideRoad = new SideRoad(() => this.#post({ kind: 'side-road' }), frame => this.#inbox.frame(frame));
   readonly #paths = new FilePaths(id => this.#post({ kind: 'path', id }));
+  readonly #offered = new OfferedFiles();
   readonly #guard = guardPage(input => this.#post({ kind: 'key', input }), url => this.#post({ kind: 'open', url }));
   #lastCall = 0;
 
@@ -51,7 +53,7 @@ class Connection implements PageTransport {
     this.#seed = seed;
     this.arguments = seed.arguments;
     this.platform = seed.platform;
-    const receiver: BridgeReceiver = { text: text => this.#inbox.text(text), file: id => this.#paths.file(id) };
+    const receiver: BridgeReceiver = { text: text => this.#inbox.text(text), file: id => this.#paths.file(id), offered: () => this.#offered.field };
     Object.defineProperty(globalThis, '__bridgeReceiver', { value: receiver, configurable: true });
     this.#post({ kind: 'ready' });
   }

@@ -217,6 +217,8 @@ export class FakePageContents implements PageContents {
   readonly page: FakePage;
   /** Every event that reached the page. */
   readonly received: { readonly channel: string; readonly args: readonly unknown[] }[] = [];
+  /** What the next drag would carry out of the window. */
+  offered: readonly string[] = [];
   readonly #ipc: IpcRegistry;
   readonly #events = new Map<string, Signal<readonly unknown[]>>();
   readonly #key = new Signal<KeyInput>();
@@ -263,6 +265,10 @@ export class FakePageContents implements PageContents {
   openDevTools(): void { this.#requireAlive(); }
   forceCrash(): void { this.#requireAlive(); this.crash(); }
   withholdKeys(chords: readonly KeyChord[]): void { this.#withheld = chords; }
+
+  async offerFiles(paths: readonly string[]): Promise<void> {
+    this.offered = paths;
+  }
 
   async capture(): Promise<Uint8Array> {
     this.#requireAlive();

@@ -39,6 +39,8 @@ export interface PageContents {
   getZoomFactor(): number;
   setZoomFactor(factor: number): void;
   openDevTools(): void;
+  /** Lets the drag that the person may begin now carry these files to other programs. */
+  offerFiles(paths: readonly string[]): Promise<void>;
   /** The page as PNG. */
   capture(): Promise<Uint8Array>;
   /** Ends the page's process, as a way out of a page that hangs. */

@@ -227,5 +227,6 @@ const api = {
   windowInfo: { platform: 'linux', trafficLight: { present: false, side: null, offset: 0 }, buildEnvironment: 'production' },
   getPathForFile: (file: { name: string }) => `/home/maria/code/${file.name}`,
   registerFileSelection: async (file: { name: string }) => `/home/maria/${file.name}`,
+  startFileDrag: () => {},
 };
 Object.assign(globalThis, { api: api as unknown as PageApi });

@@ -1,7 +1,8 @@
 import { ChevronRight } from 'lucide-react';
-import { useEffect, useRef, useState, type CSSProperties, type KeyboardEvent, type MouseEvent } from 'react';
+import { useEffect, useRef, useState, type CSSProperties, type KeyboardEvent, type MouseEvent, type PointerEvent } from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
+import { restOf } from '../state/file-place.ts';
 import { folderAbove } from '../state/file-tree.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import type { WorkFolder } from '../state/work-folder.ts';
@@ -81,12 +82,15 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
 function TreeLine({ id, entry, isOpen, folder, chosen, shown, over, onClick }: {
   id: string; entry: ProjectFileEntry; isOpen: boolean; folder: WorkFolder; chosen: boolean; shown: boolean; over: boolean; onClick: () => void;
 }) {
+  const { api } = useWorkspace();
   const dirty = useSelected(folder.files.all, all => all.get(entry.path)?.dirty ?? false);
   const depth = entry.path.split('/').length - 1;
   const style: CSSProperties & Record<`--${string}`, number> = { '--depth': depth };
+  // Other programs get the file itself, which must be at hand before the drag begins.
+  const offer = (event: PointerEvent) => { if (event.button === 0) api.startFileDrag(folder.place.projectId, [entry.path], ...restOf(folder.place)); };
   return (
     <div id={id} role="treeitem" className={entry.ignored ? 'item file-item past' : 'item file-item'} style={style} title={entry.path} aria-level={depth + 1} aria-expanded={entry.kind === 'directory' ? isOpen : undefined}
-      aria-selected={shown} data-chosen={chosen || undefined} data-over={over || undefined} onClick={onClick} draggable onDragStart={event => event.dataTransfer.setData(DRAGGED_PATH, entry.path)}>
+      aria-selected={shown} data-chosen={chosen || undefined} data-over={over || undefined} onClick={onClick} draggable onPointerDown={offer} onDragStart={event => event.dataTransfer.setData(DRAGGED_PATH, entry.path)}>
       {entry.kind === 'directory' ? <ChevronRight className="i fold" /> : <span className="i" />}<span className="name">{entry.name}</span>{dirty && <span className="fact">not saved</span>}
     </div>
   );

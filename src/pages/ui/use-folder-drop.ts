@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 /** A folder dropped anywhere in the window becomes a project; files go to the composer, which takes them itself. */
@@ -8,6 +9,7 @@ export function useFolderDrop(workspace: Workspace): void {
     const drop = (event: DragEvent) => {
       if (event.defaultPrevented) return;
       event.preventDefault();
+      if (event.dataTransfer?.types.includes(DRAGGED_PATH)) return;
       const folders = [...event.dataTransfer?.items ?? []].flatMap(item => {
         const file = item.webkitGetAsEntry()?.isDirectory && item.getAsFile();
         return file ? [workspace.api.getPathForFile(file)] : [];

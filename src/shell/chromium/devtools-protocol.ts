@@ -72,6 +72,7 @@ export interface Commands {
   'Browser.setPermission': Command<{ permission: { name: string }; setting: 'granted' | 'denied'; origin: string }>;
   'Browser.setWindowBounds': Command<{ windowId: number; bounds: WindowBounds }>;
   'DOM.getFileInfo': Command<{ objectId: string }, { path: string }>;
+  'DOM.setFileInputFiles': Command<{ files: readonly string[]; objectId: string }>;
   'Extensions.loadUnpacked': Command<{ path: string }, { id: string }>;
   'Fetch.continueRequest': Command<{ requestId: string }>;
   'Fetch.enable': Command<{ patterns: readonly { urlPattern: string; resourceType?: string }[] }>;

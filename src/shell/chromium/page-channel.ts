@@ -43,11 +43,16 @@ export class PageChannel {
     return (await this.#session.send('DOM.getFileInfo', { objectId: result.objectId })).path;
   }
 
+  async offerFiles(files: readonly string[]): Promise<void> {
+    const { result: { objectId } } = await this.#call('function () { return this.offered(); }');
+    if (objectId) await this.#session.send('DOM.setFileInputFiles', { files, objectId });
+  }
+
   close(): void {
     this.#sideRoad.close();
   }
 
-  async #call(functionDeclaration: string, value: unknown): Promise<{ readonly result: { readonly objectId?: string } }> {
+  async #call(functionDeclaration: string, value?: unknown): Promise<{ readonly result: { readonly objectId?: string } }> {
     return await this.#session.send('Runtime.callFunctionOn', { objectId: await this.#receiver, functionDeclaration, arguments: [{ value }] });
   }
 }

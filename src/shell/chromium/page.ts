@@ -102,6 +102,11 @@ export class ChromiumPage implements PageContents {
     this.#host?.browser.root.tell('Target.openDevTools', { targetId: this.#host.targetId });
   }
 
+  async offerFiles(paths: readonly string[]): Promise<void> {
+    this.#requireAlive();
+    await this.#channel?.offerFiles(paths);
+  }
+
   async capture(): Promise<Uint8Array> {
     this.#requireAlive();
     if (!this.#host) throw new Error('The page is not shown yet');

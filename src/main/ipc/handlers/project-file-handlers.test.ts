@@ -28,8 +28,9 @@ beforeEach(async () => {
   await symlink('..', join(home, 'app/away'));
   const project = { id: 'p', path: join(home, 'app'), source: 'local', name: 'App' } as Project;
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
+  const register = (name: string, handler: (...args: unknown[]) => unknown) => void handlers.set(name, handler);
   registerProjectFileHandlers({
-    ipc: { handle: (name: string, handler: (...args: unknown[]) => unknown) => void handlers.set(name, handler) } as unknown as ProjectFileHandlerContext['ipc'],
+    ipc: { handle: register, on: register } as unknown as ProjectFileHandlerContext['ipc'],
     shell: { windows: { all: () => [], focused: () => null }, dialogs: { showSave: async () => join(home, 'copy.ts') } } as unknown as ProjectFileHandlerContext['shell'],
     storage: { getConfig: async () => ({ preferredEditor: 'code' }) as AppConfig },
     privilegedIpc: validator,

@@ -5,18 +5,19 @@ import type { IdeAction } from '../../../lib/types/ide.ts';
 import type { FileTransferMode } from '../../../lib/types/project-file.ts';
 import { requireString, validateEntityId, validateStringList } from '../../../lib/validation.ts';
 import { mapConcurrent, mapInBatches } from '../../../lib/work-queue.ts';
-import type { Shell } from '../../../shell/index.ts';
+import type { PageContents, Shell } from '../../../shell/index.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
 import type { IdeService } from '../../editor/ide-service.ts';
 import { externalCitationPathExists } from '../../editor/project-files/citation-paths.ts';
 import type { ProjectFilesService } from '../../editor/project-files-service.ts';
+import { Logger } from '../../system/logger.ts';
 import { replaceFile } from '../../util/replace-file.ts';
 import type { PrivilegedIpcValidator } from '../privileged-ipc-validator.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { validateIdeRequest } from '../validation/ide-request.ts';
 
 export interface ProjectFileHandlerContext {
-  ipc: Pick<TrustedIpcMain, 'handle'>;
+  ipc: Pick<TrustedIpcMain, 'handle' | 'on'>;
   shell: Pick<Shell, 'dialogs' | 'windows'>;
   storage: { getConfig(): Promise<AppConfig> };
   privilegedIpc: Pick<PrivilegedIpcValidator, 'resolveScopedPath'>;
@@ -125,6 +126,13 @@ function registerEditing({ ipc, shell, projectFilesService: files, moveToTrash, 
 }
 
 function registerTransfers({ ipc, privilegedIpc, projectFilesService: files }: ProjectFileHandlerContext): void {
+  const offerDragged = async (page: PageContents, project: unknown, paths: unknown, ...where: unknown[]): Promise<void> => {
+    const [projectId, ...tree] = treeOf(project, ...where);
+    const dragged = await files.resolveForDrag(projectId, validateStringList(paths, 'Dragged paths'), ...tree);
+    if (dragged.length === 0) throw new Error('No files are available to drag');
+    await page.offerFiles(dragged);
+  };
+  ipc.on('projectFiles:startDrag', ({ sender }, ...args) => void offerDragged(sender, ...args).catch((error: unknown) => Logger.error('Could not start native file drag', error)));
   ipc.handle('projectFiles:paste', (_event, fromProject, fromPath, toProject, toDirectory, mode, fromScope, toScope, fromThread, toThread) => {
     const transferMode = transferModeOf(mode);
     const [sourceId, sourceScope, sourceThread] = treeOf(fromProject, fromScope, fromThread);
