@@ -43,7 +43,8 @@ export async function sweepScratchFolder({ scratchRoot, cutoff, isProtected, isS
         await nextTurn();
       }
       const entry = await removeStale(folder === '' ? name : `${folder}/${name}`, depth + 1);
-      removals.push(...entry.removals);
+      // One by one: a call takes only so many arguments, and a folder may hold more files.
+      for (const removal of entry.removals) removals.push(removal);
       isEmpty &&= entry.isEmpty;
     }
     return { removals, isEmpty };
