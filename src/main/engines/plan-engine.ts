@@ -1,4 +1,5 @@
 import { generateId } from '../../lib/ids.ts';
+import { KeyedQueue } from '../../lib/keyed-queue.ts';
 import type { Checklist, ChecklistItem, ChecklistStatus, ThreadPlan } from '../../lib/types/plan.ts';
 import type { Database } from '../database/database.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
@@ -16,6 +17,7 @@ interface PlanRow {
 export class PlanEngine {
   readonly #storage: Pick<StorageEngine, 'writeProjectSpecRaw'>;
   readonly #database: Database;
+  readonly #writes = new KeyedQueue();
 
   constructor(storage: Pick<StorageEngine, 'writeProjectSpecRaw'>, database: Database) {
     this.#storage = storage;
@@ -23,7 +25,7 @@ export class PlanEngine {
   }
 
   async savePlan(projectId: string, threadId: string, content: string): Promise<ThreadPlan> {
-    await this.#writeArtifact(projectId, threadId, 'plan.md', content);
+    await this.#artifact(projectId, threadId, 'plan.md')(content);
     const createdAt = Date.now();
     this.#database.run('INSERT OR REPLACE INTO plans (thread_id, content, approved, created_at) VALUES (?, ?, 0, ?)', threadId, content, createdAt);
     return { threadId, content, approved: false, createdAt };
@@ -40,9 +42,9 @@ export class PlanEngine {
   async approvePlan(projectId: string, threadId: string): Promise<ThreadPlan | undefined> {
     const plan = this.getPlan(projectId, threadId);
     if (!plan) return undefined;
+    const checklist = this.getChecklist(projectId, threadId);
     const approvedAt = Date.now();
     this.#database.run('UPDATE plans SET approved = 1, approved_at = ? WHERE thread_id = ?', approvedAt, threadId);
-    const checklist = this.getChecklist(projectId, threadId);
     if (checklist) await this.#storeChecklist(projectId, { ...checklist, immutable: true });
     return { ...plan, approved: true, approvedAt };
   }
@@ -63,20 +65,23 @@ export class PlanEngine {
   async updateChecklistItem(projectId: string, threadId: string, itemId: string, status: ChecklistStatus, evidence?: string): Promise<Checklist | undefined> {
     const checklist = this.getChecklist(projectId, threadId);
     if (!checklist) return undefined;
-    const items = checklist.items.map((item) => (item.id === itemId ? { ...item, status, ...(evidence && { evidence }) } : item));
+    const items = checklist.items.map((item) => (item.id === itemId ? { ...item, status, ...(evidence !== undefined && { evidence }) } : item));
     return this.#storeChecklist(projectId, { ...checklist, items });
   }
 
   async #storeChecklist(projectId: string, checklist: Checklist): Promise<Checklist> {
     const { threadId, createdAt } = checklist;
+    const write = this.#artifact(projectId, threadId, 'progress.md');
     this.#database.run('INSERT OR REPLACE INTO checklists (thread_id, data, created_at) VALUES (?, ?, ?)', threadId, JSON.stringify(checklist), createdAt);
-    await this.#writeArtifact(projectId, threadId, 'progress.md', progressReport(checklist));
+    await write(progressReport(checklist));
     return checklist;
   }
 
-  async #writeArtifact(projectId: string, threadId: string, name: string, text: string): Promise<void> {
+  /** Throws at once when the thread has no folder for it. The file ends as the last write has it. */
+  #artifact(projectId: string, threadId: string, name: string): (text: string) => Promise<void> {
     const project = requireLocalProject(this.#database, projectId);
-    await this.#storage.writeProjectSpecRaw(projectId, ensureFeatureSlug(this.#database, projectId, threadId), name, text, project);
+    const slug = ensureFeatureSlug(this.#database, projectId, threadId);
+    return (text) => this.#writes.run(`${threadId}/${name}`, () => this.#storage.writeProjectSpecRaw(projectId, slug, name, text, project));
   }
 }
 

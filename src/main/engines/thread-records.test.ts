@@ -64,6 +64,9 @@ it('keeps a plan with its checklist, and writes both for people', async () => {
   await plans.savePlan('p', 'a', plan);
   expect(plans.getPlan('p', 'a')).toEqual({ threadId: 'a', content: plan, approved: false, createdAt: expect.any(Number) });
   await expect(plans.savePlan('p', 'missing', plan)).rejects.toThrow('Thread not found');
+  database.run(`UPDATE projects SET source = 'ssh' WHERE id = 'p'`);
+  await expect(plans.generateChecklist('p', 'b', plan)).rejects.toThrow('no local filesystem root');
+  expect(plans.getChecklist('p', 'b')).toBeUndefined();
 });
 
 it('keeps notes of threads and tabs, and sticky notes in the user\'s order', async () => {
