@@ -66,17 +66,17 @@ export async function readReceiptGitFacts(
   };
 }
 
-export type ReadChecks = (threadId: string, since: number) => Promise<ReceiptCheck[]>;
+export type ReadChecks = (threadId: string) => Promise<ReceiptCheck[]>;
 
 const MAX_CHECK_MESSAGES = 400;
 
 /** Reads the commands of the run from the latest answers of its thread. */
 export function createChecksReader(database: Pick<Database, 'queryViaWorker'>): ReadChecks {
-  return async (threadId, since) => {
+  return async (threadId) => {
     const { ok, rows, error } = await database.queryViaWorker<{ parts: string }>(
-      `SELECT parts FROM agent_messages WHERE thread_id = ? AND role = 'assistant' AND created_at >= ? AND parts LIKE '%"tool"%'
+      `SELECT parts FROM agent_messages WHERE thread_id = ? AND role = 'assistant' AND parts LIKE '%"tool"%'
         ORDER BY created_at DESC, id DESC`,
-      [threadId, since], MAX_CHECK_MESSAGES,
+      [threadId], MAX_CHECK_MESSAGES,
     );
     if (!ok) throw new Error(error ?? 'The messages of the run could not be read');
     return checksFromToolCalls(rows.toReversed().flatMap(({ parts }) => toolCallsFromParts(parts))).checks;
@@ -111,7 +111,7 @@ export class RunReceiptService {
     const board = await scopeBoard(projectId);
     const scope = { id: scopeId, name: board.buckets.find(({ id }) => id === scopeId)?.name ?? scopeId };
     const facts = { projectId, threadId, scope, readAt: Date.now() };
-    const ran = await checks(threadId, 0);
+    const ran = await checks(threadId);
 
     try {
       const projectPath = await resolveRoot(projectId, scopeId === DEFAULT_SCOPE_BUCKET_ID ? undefined : scopeId);
