@@ -32,7 +32,7 @@ export interface InstanceServicesOptions {
 }
 
 export interface InstanceServices {
-  registerChannels(ipc: Pick<TrustedIpcMain, 'handle'>): void;
+  registerChannels(ipc: Pick<TrustedIpcMain, 'handle' | 'removeHandler'>): void;
   transferToThisInstance: ThreadTransferService['transferToThisInstance'];
   /** Once the window is there. */
   start(): Promise<void>;

@@ -39,6 +39,7 @@ export class ThreadTransferService {
   readonly #with: ThreadTransferOptions;
   readonly #log: Log;
   readonly #detachPreflight: () => void;
+  #removeChannel: (() => void) | undefined;
   #stops: (() => void)[] = [];
 
   constructor(engine: TransferEngine, options: ThreadTransferOptions) {
@@ -48,8 +49,9 @@ export class ThreadTransferService {
     this.#detachPreflight = engine.attachThreadTransferPreflight((...thread) => this.prepareIdleCodexThreadForPrompt(...thread));
   }
 
-  registerIpc(ipc: Pick<TrustedIpcMain, 'handle'>): void {
+  registerIpc(ipc: Pick<TrustedIpcMain, 'handle' | 'removeHandler'>): void {
     ipc.handle('thread:transferRun', (_event, projectId, threadId) => this.transferToThisInstance(projectId, threadId));
+    this.#removeChannel = () => ipc.removeHandler('thread:transferRun');
   }
 
   start(): void {
@@ -63,6 +65,7 @@ export class ThreadTransferService {
 
   dispose(): void {
     this.#detachPreflight();
+    this.#removeChannel?.();
     for (const stop of this.#stops.splice(0)) stop();
     this.#with.bus.stop();
   }
