@@ -33,7 +33,7 @@ beforeEach(async () => {
   registerFileHandlers({
     ipc: { handle: (name: string, handler: (...args: unknown[]) => unknown) => void handlers.set(name, handler) } as unknown as FileHandlerContext['ipc'],
     shell: { windows: { all: () => [], focused: () => null }, dialogs: { showSave: async () => saveTo } } as unknown as FileHandlerContext['shell'],
-    privilegedIpc: validator, projectFilesService: files, attachmentStorageDirectory: async () => join(home, 'attachments'), localDownloads,
+    privilegedIpc: validator, projectFilesService: files, attachmentStorageDirectory: async () => join(home, 'attachments'), localDownloads, revealInFileManager: () => Promise.reject(new Error('no desktop')),
     backgroundIo: runBackgroundJob as FileHandlerContext['backgroundIo'],
   });
   invoke = async (channel, ...args) => handlers.get(channel)?.({}, ...args);
@@ -72,6 +72,11 @@ test('a document is shown as markup, and what is missing is no news for the log'
   for (const other of ['app/a b.txt', 'app/gone.csv']) expect(await invoke('file:readDocumentPreview', join(home, other))).toBeNull();
   expect(Logger.error).not.toHaveBeenCalled();
   expect(await invoke('file:readDocumentPreview', '/etc/x.csv')).toBeNull();
+});
+
+test('what the desktop cannot show is no failure', async () => {
+  for (const path of [join(home, 'app/a b.txt'), join(home, 'gone'), 'app']) expect(await invoke('shell:revealExternalPath', path)).toBe(false);
+  expect(Logger.error).toHaveBeenCalledOnce();
 });
 
 test('a composer writes its own pasted text again and no other file', async () => {

@@ -86,10 +86,14 @@ export function registerFileHandlers(context: FileHandlerContext): void {
     }) ?? false);
     ipc.handle('shell:revealExternalPath', async (_event, path) => {
       if (typeof path !== 'string' || path.length > 16_384 || path.includes('\0') || !isAbsolute(path)) return false;
-      const info = await lstat(path).catch(() => undefined);
-      if (!info || info.isSymbolicLink()) return false;
-      await revealInFileManager(path);
-      return true;
+      try {
+        if ((await lstat(path)).isSymbolicLink()) return false;
+        await revealInFileManager(path);
+        return true;
+      } catch (error) {
+        if (!isMissing(error)) Logger.error('shell:revealExternalPath failed:', error);
+        return false;
+      }
     });
   }
 
