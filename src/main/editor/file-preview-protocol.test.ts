@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readlinkSync, realpathSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -91,9 +91,25 @@ test('sound comes from the media server, which serves nothing else', async () =>
   expect((await fetch(url.replace(/media\/../, 'media/xx'))).status).toBe(404);
   expect((await fetch(url, { headers: { range: 'bytes=10-' } })).status).toBe(416);
 
+  // Players that seek leave again and again; each file left open would count.
+  truncateSync(join(home, 'app/song.mp3'), 50_000_000);
+  for (let times = 0; times < 50; times += 1) await fetch(url, { signal: AbortSignal.timeout(times % 3) }).catch(() => undefined);
+  await vi.waitFor(() => expect(openFiles()).not.toContain(join(home, 'app/song.mp3')));
+  expect(await redirect()).toBe(url);
+
   rmSync(join(home, 'app/song.mp3'));
   expect((await fetch(url)).status).toBe(404);
   writeFileSync(join(home, 'app/song.mp3'), 'new');
   await vi.waitFor(async () => expect(await redirect()).not.toBe(url));
   expect(await (await fetch(await redirect())).text()).toBe('new');
 });
+
+function openFiles(): string[] {
+  return readdirSync('/proc/self/fd').flatMap(file => {
+    try {
+      return readlinkSync(`/proc/self/fd/${file}`);
+    } catch {
+      return [];
+    }
+  });
+}

@@ -1,8 +1,8 @@
 import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
-import type { FileHandle } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { pipeline } from 'node:stream/promises';
 import { parentPort, workerData } from 'node:worker_threads';
 import { rangeAnswer } from '../../lib/preview-range.ts';
 import type { MediaGrant, MediaServerMessage, MediaServerRequest } from './media-server.ts';
@@ -38,39 +38,35 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
     response.writeHead(405, { Allow: 'GET, HEAD' }).end();
     return;
   }
-  let file: FileHandle | undefined;
   try {
-    file = await open(grant.path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
-    await serve(request, response, grant, file);
+    await serve(request, response, grant);
   } catch (error) {
-    await file?.close().catch(() => {});
     if (response.headersSent) response.destroy();
     else refuse(response, 404, 'Not found');
     post({ type: 'failed', message: error instanceof Error ? error.message : String(error) });
   }
 }
 
-async function serve(request: IncomingMessage, response: ServerResponse, grant: MediaGrant, file: FileHandle): Promise<void> {
+async function serve(request: IncomingMessage, response: ServerResponse, grant: MediaGrant): Promise<void> {
+  await using file = await open(grant.path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0));
   const info = await file.stat();
-  const head = info.isFile() && info.size > 0 ? rangeAnswer(grant, info.size, request.headers.range) : undefined;
-  if (!head || request.method === 'HEAD') {
-    await file.close();
-    if (head) response.writeHead(head.status, head.headers).end();
-    else if (head === null) response.writeHead(416, { 'Content-Range': `bytes */${info.size}` }).end();
-    else refuse(response, 404, 'Not found');
+  if (!info.isFile() || info.size === 0) return refuse(response, 404, 'Not found');
+  const head = rangeAnswer(grant, info.size, request.headers.range);
+  if (!head) {
+    response.writeHead(416, { 'Content-Range': `bytes */${info.size}` }).end();
     return;
   }
   response.writeHead(head.status, head.headers);
+  if (request.method === 'HEAD') {
+    response.end();
+    return;
+  }
   active += 1;
   post({ type: 'busy', active });
-  const bytes = file.createReadStream({ start: head.start, end: head.end });
-  response.on('close', () => {
-    bytes.destroy();
-    active -= 1;
-    post({ type: 'busy', active });
-  });
-  bytes.on('error', () => response.destroy());
-  bytes.pipe(response);
+  // A player that seeks leaves in the middle, and often before the first byte.
+  await pipeline(file.createReadStream({ start: head.start, end: head.end, autoClose: false }), response).catch(() => {});
+  active -= 1;
+  post({ type: 'busy', active });
 }
 
 function refuse(response: ServerResponse, status: number, text: string): void {

@@ -1,7 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { WebSocket, WebSocketServer } from 'ws';
 import type { ProtocolHandler } from '../protocol.ts';
@@ -86,7 +85,8 @@ export class LoopbackServer {
       }));
       // Who knows the address was sent there by one of the app's own pages.
       response.writeHead(answer.status, { ...Object.fromEntries(answer.headers), 'access-control-allow-origin': '*' });
-      if (answer.body) await pipeline(Readable.from(answer.body), response);
+      // As it is: wrapped, it would stay open for a page that has gone already.
+      if (answer.body) await pipeline(answer.body, response);
       else response.end();
     } catch {
       // The page gave up, or the file ended early: a cut connection tells the page as much as can be told.
