@@ -99,7 +99,7 @@ test('references and citations name only what the tree shows', async () => {
   await expect(files.validatePromptReferences('p', [{ ...reference, kind: 'directory' }])).rejects.toThrow('kind does not match');
   await expect(files.validatePromptReferences('p', [{ ...reference, name: 'other' }])).rejects.toThrow('name does not match');
   const cited = { './docs/guide.md': 'docs/guide.md', 'docs/../docs': 'docs', [`file://${root}/docs/guide.md`]: 'docs/guide.md',
-    [root]: null, link: null, 'docs/guide.md/x': null, '../outside/secret': null };
+    [root]: null, link: null, 'docs/guide.md/x': null, '../outside/secret': null, ['a'.repeat(300)]: null };
   expect(await files.resolveCitationPaths('p', Object.keys(cited))).toEqual(cited);
   expect(await files.resolveCitationPaths('remote', ['a'])).toEqual({ a: null });
 });
@@ -117,6 +117,15 @@ test('scopes and chats have trees of their own, and a moved project is found at 
   await symlink('moved', root);
   files.forgetRoots('p');
   expect(await files.resolveMountRoot('p')).toBe(join(home, 'moved'));
+
+  // Somebody looked while it moved.
+  files.forgetRoots('p');
+  const early = files.resolveMountRoot('p');
+  files.forgetRoots('p');
+  await early;
+  await rm(root);
+  await mkdir(root);
+  expect(await files.resolveMountRoot('p')).toBe(root);
 });
 
 test('a folder is measured within limits', async () => {

@@ -48,9 +48,9 @@ export function isMissingPathError(error: unknown): boolean {
   return codeOf(error) === 'ENOENT';
 }
 
-/** Missing, or running through a file. */
+/** Missing, running through a file, or longer than any name can be. */
 export function isUnresolvablePathError(error: unknown): boolean {
-  return isMissingPathError(error) || codeOf(error) === 'ENOTDIR';
+  return isMissingPathError(error) || codeOf(error) === 'ENOTDIR' || codeOf(error) === 'ENAMETOOLONG';
 }
 
 /** The segments of a path as pages name entries: relative, with forward slashes, in its shortest form. */

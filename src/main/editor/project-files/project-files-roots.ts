@@ -47,7 +47,8 @@ export class ProjectFilesRootResolver {
   readonly #projects: ProjectFolders;
   readonly #scopeRoots: ScopeFolders | undefined;
   readonly #threadWorkspaces: ThreadWorkspaceLookups;
-  readonly #projectRoots = new Map<string, string>();
+  /** Kept from the moment they are looked for, so that what is forgotten meanwhile stays forgotten. */
+  readonly #projectRoots = new Map<string, Promise<string>>();
 
   constructor(projects: ProjectFolders, scopeRoots?: ScopeFolders, threadWorkspaces: ThreadWorkspaceLookups = {}) {
     this.#projects = projects;
@@ -62,11 +63,13 @@ export class ProjectFilesRootResolver {
     if (threadId && workspace) return canonicalFolder(await workspace.resolve(threadId), 'Thread workspace root is not a directory');
     const key = scopedKey(projectId, scopeBucketId);
     const known = this.#projectRoots.get(key);
-    if (known !== undefined) return known;
-    const folder = scopeBucketId ? await this.#scopeFolder(projectId, scopeBucketId) : await this.#projectFolder(projectId);
-    const root = await canonicalFolder(folder, 'Project root is not a directory');
+    if (known) return known;
+    const root = this.#findRoot(projectId, scopeBucketId);
     this.#projectRoots.set(key, root);
-    return root;
+    return root.catch((error: unknown) => {
+      if (this.#projectRoots.get(key) === root) this.#projectRoots.delete(key);
+      throw error;
+    });
   }
 
   /** After a project moved, or a scope changed its checkout: a remembered root would read and save in the old folder. */
@@ -149,6 +152,11 @@ export class ProjectFilesRootResolver {
       resolved.push(await canonicalInside(root, path));
     }
     return resolved;
+  }
+
+  async #findRoot(projectId: string, scopeBucketId?: string): Promise<string> {
+    const folder = scopeBucketId ? await this.#scopeFolder(projectId, scopeBucketId) : await this.#projectFolder(projectId);
+    return canonicalFolder(folder, 'Project root is not a directory');
   }
 
   #workspaceOf(projectId: string): ThreadWorkspaceLookup | undefined {

@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
 import { open, realpath, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, sep } from 'node:path';
 import type { ProjectTextFile } from '../../../lib/types/project-file.ts';
 import { decodeText, MAX_TEXT_FILE_BYTES, revisionOf, temporaryPathFor } from './project-files-paths.ts';
 
@@ -57,7 +57,7 @@ async function readWithMode(target: string, displayPath: string): Promise<{ file
     if (info.size > MAX_TEXT_FILE_BYTES) throw new Error(TOO_LARGE);
     const bytes = await handle.readFile();
     const file = {
-      path: displayPath.replaceAll('\\', '/'), content: decodeText(bytes), size: bytes.length, modifiedAt: info.mtimeMs, revision: revisionOf(bytes),
+      path: displayPath.split(sep).join('/'), content: decodeText(bytes), size: bytes.length, modifiedAt: info.mtimeMs, revision: revisionOf(bytes),
     };
     return { file, mode: info.mode & 0o7777 };
   } finally {
