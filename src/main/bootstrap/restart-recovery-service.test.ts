@@ -26,11 +26,13 @@ async function leave({ threadManager, database }: ChatEngine, id: string, answer
 test('each turn that a gone process left is settled by how far it had come', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, createThread } = running;
-  for (const id of ['answered', 'cut', 'calling', 'silent', 'busy', 'foreign', 'resting']) await createThread(id);
+  for (const id of ['answered', 'cut', 'calling', 'silent', 'asking', 'busy', 'foreign', 'resting']) await createThread(id);
   await leave(engine, 'answered', [said('a1', 20, [text('a1', 'Done.')], 30)]);
   await leave(engine, 'cut', [said('c1', 20, [text('c1', 'First I')])]);
   await leave(engine, 'calling', [said('k1', 20, [text('k1', 'I look.'), call('k1')], 30)]);
   await leave(engine, 'silent', [], null);
+  await leave(engine, 'asking', [said('q1', 20, [text('q1', 'May I?'), call('q1')])]);
+  await engine.threadManager.setStatus(TEST_PROJECT, 'asking', 'awaiting_approval');
   await leave(engine, 'busy', []);
   await leave(engine, 'foreign', [], process.ppid);
   const checkpoints = {
@@ -42,16 +44,16 @@ test('each turn that a gone process left is settled by how far it had come', asy
     isAtWork: async ({ id }) => id === 'busy', isRemote: () => false, keepStreamedWork: async () => {}, settleSubagents: async () => '',
   }, checkpoints);
   const left = recovery.findWorkingThreads();
-  expect(left.map(({ threadId }) => threadId).toSorted()).toEqual(['answered', 'busy', 'calling', 'cut', 'foreign', 'silent']);
+  expect(left.map(({ threadId }) => threadId).toSorted()).toEqual(['answered', 'asking', 'busy', 'calling', 'cut', 'foreign', 'silent']);
 
   const result = await recovery.recover(left, { isRunOwnerAlive: (pid) => pid === process.ppid, isDeliberateStop: (pid) => pid === null });
   const idsOf = (threads: readonly { id: string }[]) => threads.map(({ id }) => id).toSorted();
-  expect([result.completed, result.recovered, result.stopped].map(idsOf)).toEqual([['answered'], ['calling', 'cut'], ['silent']]);
+  expect([result.completed, result.recovered, result.stopped].map(idsOf)).toEqual([['answered'], ['asking', 'calling', 'cut'], ['silent']]);
   expect(result.failures).toMatchObject([{ threadId: 'cut', step: 'checkpoint' }]);
   expect(checkpoints.markActiveCompleted.mock.calls).toEqual([[TEST_PROJECT, 'answered']]);
   const statuses = new Map((await engine.threadManager.listAllThreads()).map(({ id, status }) => [id, status]));
   expect(Object.fromEntries(statuses)).toEqual({
-    answered: 'completed', cut: 'interrupted', calling: 'interrupted', silent: 'interrupted', busy: 'executing', foreign: 'executing', resting: 'created',
+    answered: 'completed', cut: 'interrupted', calling: 'interrupted', silent: 'interrupted', asking: 'interrupted', busy: 'executing', foreign: 'executing', resting: 'created',
   });
   const told = async (id: string) => (await engine.threadManager.loadMessageRecords(TEST_PROJECT, id)).at(-1)?.error;
   expect([await told('answered'), await told('cut'), await told('silent')]).toEqual([

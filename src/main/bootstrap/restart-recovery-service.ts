@@ -77,12 +77,15 @@ export class RestartRecoveryService {
     this.#checkpoints = checkpoints;
   }
 
-  /** At a launch asked before anybody can begin a turn: all of these are left from earlier processes. */
+  /**
+   * At a launch asked before anybody can begin a turn: all of these are left from earlier processes.
+   * A turn that waited for an answer is among them, since its card went with the process that showed it.
+   */
   findWorkingThreads(): WorkingThread[] {
     return this.#database.all<{ project_id: string; id: string; owner_pid: number | null }>(
       `SELECT threads.project_id, threads.id, active_turns.owner_pid FROM threads
        LEFT JOIN active_turns ON active_turns.thread_id = threads.id AND active_turns.project_id = threads.project_id
-       WHERE threads.status IN ('planning', 'executing')`,
+       WHERE threads.status IN ('planning', 'executing') OR (threads.status = 'awaiting_approval' AND active_turns.turn_id IS NOT NULL)`,
     ).map(({ project_id: projectId, id: threadId, owner_pid: ownerPid }) => ({ projectId, threadId, ownerPid }));
   }
 
@@ -109,7 +112,7 @@ export class RestartRecoveryService {
   async #settle({ projectId, threadId, ownerPid }: WorkingThread, options: RecoveryOptions, result: RecoveryResult): Promise<void> {
     if (ownerPid !== null && ownerPid !== process.pid && options.isRunOwnerAlive(ownerPid)) return;
     const thread = await this.#threads.getThread(projectId, threadId);
-    if (!thread || !isThreadBusyStatus(thread.status) || await this.#conversations.isAtWork(thread)) return;
+    if (!thread || !(isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval') || await this.#conversations.isAtWork(thread)) return;
     if (this.#conversations.isRemote(thread)) {
       result.remote.push(thread);
       return;
