@@ -30,6 +30,7 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     'harnessUpdates:checkAll': () => [{ harnessId: 'claude-code', state: 'update_available', currentVersion: '2.1.14', latestVersion: '2.2.0' }],
     'harnessUpdates:check': harnessId => ({ harnessId, state: 'current' }),
     'harnessUpdates:handoff': () => handoff('Update Claude Code', 'claude', 'update'),
+    'harnessInstall:getInfo': harnessId => ({ harnessId, pageUrl: 'https://example.org', methods: ['npm'] }),
     'harnessInstall:handoff': () => handoff('Install Antigravity', 'npm', 'install', '-g', 'agy'),
     'harnessAutoUpdate:list': () => world.keptCurrent,
     'harnessAutoUpdate:set': ({ harnessId, value }) => { world.keptCurrent[harnessId] = value; },

@@ -28,8 +28,8 @@ export function CleanupSettings() {
 
   return (
     <>
-      <h2>What agents leave behind</h2>
-      <Setting name="Clean up once a day" note={running ? progressText(running) : state.lastRun ? summaryText(state.lastRun) : 'It has not run yet.'}>
+      <h2>TDL Cleanup</h2>
+      <Setting name="Clean up once a day" note={running ? progressText(running) : `Takes away what agents leave in the .tdl folders of projects. ${state.lastRun ? summaryText(state.lastRun) : 'It has not run yet.'}`}>
         {running
           ? <button type="button" className="plain" onClick={() => void notices.attempt(() => api.invoke('tdlCleanup:cancel', running.runId))}>Stop</button>
           : <button type="button" className="plain" disabled={state.running} onClick={() => void notices.attempt(() => api.invoke('tdlCleanup:run'))}>Clean up now</button>}

@@ -1,16 +1,20 @@
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { useAnswer } from '../ui/use-answer.ts';
 import { harnessFacts } from './harness-facts.ts';
 
 /** The next step with an agent, and why it is due. */
 export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn: boolean }) {
-  const { harnesses, terminals } = useWorkspace();
+  const { api, harnesses, terminals } = useWorkspace();
   const update = useSelected(harnesses.updates, updates => updates.find(each => each.harnessId === row.id && each.state === 'update_available'));
   const isKeptCurrent = useSelected(harnesses.keptCurrent, kept => kept[row.id] === true);
   const run = terminals.run.bind(terminals);
+  // Some makers offer no way to install their agent from here, or none at all.
+  const install = useAnswer(row.id, async () => (row.status === 'not_found' ? api.invoke('harnessInstall:getInfo', row.id) : null), row.status)?.value;
   const { remark } = harnessFacts(row);
-  if (row.status === 'not_found') return <Step fact={remark} label="Install" name={row.name} onClick={() => void harnesses.install(row.id, run)} />;
+  if (row.status === 'not_found' && install?.methods.length) return <Step fact={remark} label="Install" name={row.name} onClick={() => void harnesses.install(row.id, run)} />;
+  if (row.status === 'not_found' && install) return <Step fact={remark} label="Get it" name={row.name} onClick={() => void window.open(install.pageUrl, '_blank', 'noreferrer')} />;
   if (row.status === 'error') return <Step fact={remark} label="Try again" name={row.name} onClick={() => void harnesses.check(row.id)} />;
   if (row.status === 'available' && !isSignedIn && row.signIn?.state === 'unauthenticated') {
     return <Step fact="Nobody is signed in" label="Sign in" name={row.name} onClick={() => void harnesses.signIn(row.id, run)} />;

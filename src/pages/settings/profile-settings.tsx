@@ -45,7 +45,7 @@ export function ProfileSettings({ profiles }: { profiles: readonly ModelProfile[
   );
 }
 
-function ProfileDialog({ profile, taken, onSave, onClose }: { profile: ModelProfile | undefined; taken: readonly string[]; onSave: (profile: ModelProfile) => Promise<void>; onClose: () => void }) {
+function ProfileDialog({ profile, taken, onSave, onClose }: { profile: ModelProfile | undefined; taken: readonly string[]; onSave: (profile: ModelProfile) => Promise<boolean>; onClose: () => void }) {
   const [name, setName] = useState(profile?.name ?? '');
   const [selection, setSelection] = useState<AgentModelSelection | undefined>(profile && selectionOf(profile));
   const [permissionLevel, setPermissionLevel] = useState(profile?.permissionLevel ?? 'auto_review');
@@ -54,9 +54,9 @@ function ProfileDialog({ profile, taken, onSave, onClose }: { profile: ModelProf
   const model = selection && findModel(catalogs, selection);
   const speeds = SPEEDS.filter(({ value }) => value === 'normal' || (value === 'fast' ? model?.fastSupported : model?.ultrafastSupported));
   const submit = async () => {
-    if (!selection) return;
+    if (!selection) return false;
     const { harnessId, providerId, modelId, accountId, thinkingLevel = 'medium' } = selection;
-    await onSave({
+    return onSave({
       id: profile?.id ?? handleFor(name, taken), name: name.trim(), harnessId, providerId, modelId, thinkingLevel, permissionLevel,
       inferenceMode: speeds.some(({ value }) => value === speed) ? speed : 'normal', ...(accountId && { accountId }),
     });

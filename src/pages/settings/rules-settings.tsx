@@ -35,7 +35,7 @@ export function RulesSettings() {
       )}
       {isReady(GUARDING_AGENT) && (
         <>
-          <Tick checked={config.bundledPiSensitiveFileProtectionEnabled} onChange={isOn => change({ bundledPiSensitiveFileProtectionEnabled: isOn })} note="Keys, passwords and the like. Only TDL Pi asks.">Ask before touching a protected file</Tick>
+          <Tick checked={config.bundledPiSensitiveFileProtectionEnabled} onChange={isOn => change({ bundledPiSensitiveFileProtectionEnabled: isOn })} note="Only TDL Pi asks. Each line below is a name or a pattern.">Ask before touching a protected file</Tick>
           {config.bundledPiSensitiveFileProtectionEnabled && <TextSetting label="Protected files, one pattern a line" rows={8} value={config.bundledPiSensitiveFilePatterns.join('\n')} shipped={DEFAULT_BUNDLED_PI_FILE_PATTERNS.join('\n')}
             onSave={text => settings.change({ bundledPiSensitiveFilePatterns: text.split('\n').map(line => line.trim()).filter(Boolean) })} />}
         </>

@@ -27,8 +27,10 @@ export class Settings {
     if (config) this.config.set(config);
   }
 
-  async change(patch: Partial<AppConfig>): Promise<void> {
+  /** Answers whether the settings were taken. */
+  async change(patch: Partial<AppConfig>): Promise<boolean> {
     const config = await this.#notices.attempt(() => this.#api.invoke('config:update', patch));
     if (config) this.config.set(config);
+    return config !== undefined;
   }
 }

@@ -38,9 +38,9 @@ export function limitSentence(window: RateLimitWindow, now: number): string {
 export function Limit({ window, now, isNamed = false }: { window: RateLimitWindow; now: number; isNamed?: boolean }) {
   const used = usedShare(window, now);
   return (
-    <span className="limit">
+    <span className="limit" title={used === undefined ? window.label : limitSentence(window, now)}>
       {used !== undefined && <><Scale value={used} ticks={20} label={`${percent(used)} of the ${window.label} used`} /><b>{percent(used)}</b></>}
-      <span className="fact cut">{[isNamed && (window.model ?? spanOf(window)), untilWhen(window, now)].filter(Boolean).join(', ')}</span>
+      <span className="fact cut">{isNamed ? window.model ?? spanOf(window) : untilWhen(window, now)}</span>
     </span>
   );
 }
