@@ -47,10 +47,12 @@ export function careAnswers(standIn: StandIn): Handlers {
       setTimeout(() => standIn.emit('tdlCleanup:stateChanged', cleanup()), 50);
       return { runId: 'next', started: true };
     },
-    'tdlCleanup:toggleExclusion': () => {
-      exclusions = [];
+    'tdlCleanup:toggleExclusion': ({ path, ...mount }) => {
+      const others = exclusions.filter(each => `.tdl/${each.path}` !== path);
+      const excluded = others.length === exclusions.length;
+      exclusions = excluded ? [...exclusions, { ...mount, path: path.slice('.tdl/'.length), createdAt: 0 }] : others;
       standIn.emit('tdlCleanup:stateChanged', cleanup());
-      return { excluded: false, exclusions };
+      return { excluded, exclusions };
     },
     'archive:list': tab => (tab === 'threads' ? world.threads.filter(thread => thread.archived).map(({ id, title, projectId }) => ({ kind: 'thread', id, name: title, projectId, ownerName: projectId, archivedAt: Date.now() - 3 * DAY })) : []),
     'account:getLocalUsage': range => ({

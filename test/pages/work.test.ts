@@ -67,6 +67,22 @@ describe('files', () => {
   });
 });
 
+test('scratch files are kept from the clean-up and given back to it', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(() => { standIn.world.texts['.tdl/tmp/measured.csv'] = '1'; });
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('tab', { name: 'Files' }).click();
+  const choose = async (name: string, entry: string) => {
+    await page.getByRole('treeitem', { name }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: entry }).click();
+  };
+  await page.getByRole('treeitem', { name: '.tdl' }).click();
+  await choose('tmp', 'Exclude from TDL Cleanup');
+  await page.getByRole('treeitem', { name: 'tmp' }).click();
+  await choose('measured.csv', 'Include in TDL Cleanup');
+  expect((await callsOf(page, 'tdlCleanup:toggleExclusion')).map(([input]) => input)).toMatchObject([{ path: '.tdl/tmp' }, { path: '.tdl/tmp/measured.csv' }]);
+});
+
 test('a file moves by hand, and a note stays with its thread', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

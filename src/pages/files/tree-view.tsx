@@ -10,6 +10,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { RenameField } from '../threads/thread-item.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { useCleanupEntry } from './use-cleanup-entry.ts';
 import { DRAGGED_PATH, useTreeDrop } from './use-tree-drop.ts';
 
 /** A name that is being written: of an entry, or of a new one in a folder. */
@@ -96,8 +97,9 @@ function TreeLine({ id, entry, isOpen, folder, chosen, shown, over, onClick }: {
   );
 }
 
-function useEntryActions({ tree, files }: WorkFolder, ask: (naming: Naming) => void) {
+function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming: Naming) => void) {
   const workspace = useWorkspace();
+  const cleanupEntry = useCleanupEntry(place);
   const open = (entry: ProjectFileEntry) => void (entry.kind === 'directory' ? tree.toggle(entry.path) : files.show(entry.path));
   const remove = (entry: ProjectFileEntry) => workspace.asked.set({
     title: `Move ${entry.name} to the trash?`, text: entry.kind === 'directory' ? 'The folder goes with everything in it.' : entry.path, confirm: 'Move it',
@@ -120,6 +122,7 @@ function useEntryActions({ tree, files }: WorkFolder, ask: (naming: Naming) => v
       { label: 'Move to the trash…', keys: 'Del', run: () => remove(entry) },
       { label: 'Copy the path', apart: true, run: () => void navigator.clipboard.writeText(entry.path) },
       ...(entry.kind === 'file' ? [{ label: 'Open in editor', run: () => void workspace.openInEditor(entry.path) }] : []),
+      ...cleanupEntry(entry.path),
     ],
   };
 }
