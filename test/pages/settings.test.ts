@@ -58,6 +58,23 @@ test('a cache is cleared only after a yes', async () => {
   await expect.poll(() => clear.count()).toBe(0);
 });
 
+test('an online account is signed in and out', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await openSettings(page, 'About');
+  await page.getByRole('button', { name: 'Sign in' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Sign in' });
+  await dialog.getByRole('textbox', { name: 'Service' }).fill('https://team.example/api');
+  await dialog.getByRole('textbox', { name: 'Email' }).fill('ada@team.example');
+  await dialog.getByLabel('Password').fill('motor');
+  await page.keyboard.press('Enter');
+  await page.getByText('Wrong password').waitFor();
+  await dialog.getByLabel('Password').fill('engine');
+  await page.keyboard.press('Enter');
+  await page.getByText('ada@team.example at team.example').waitFor();
+  await page.getByRole('button', { name: 'Sign out' }).click();
+  await page.getByRole('button', { name: 'Sign in' }).waitFor();
+});
+
 test('every setting that can be looked for stands on its page, and gets the focus', async () => {
   const page = await host.open({ scenario: 'busy' });
   for (const { id, name } of SETTINGS_PAGES) {

@@ -99,6 +99,12 @@ export class StandIn {
       'app:declineClose': () => undefined,
       'app:parkWindow': () => undefined,
       'renderer:log': () => undefined,
+      'reroruvAccount:status': () => ({ signedIn: false }),
+      'reroruvAccount:signIn': ({ apiBase, email, password }) => {
+        if (password !== 'engine') throw new Error('Wrong password');
+        return { signedIn: true, apiBase, email };
+      },
+      'reroruvAccount:signOut': () => ({ signedIn: false }),
       'providers:getStatus': () => world.harnesses,
       'providers:checkAll': () => world.harnesses,
       'providers:check': id => {
@@ -184,7 +190,9 @@ export class StandIn {
         const found = said.find(({ text }) => text.toLowerCase().includes(wanted));
         return found ? [{ thread, kind: 'message', role: found.role === 'user' ? 'user' : 'assistant', timestamp: found.createdAt, snippet: `…${found.text.slice(Math.max(0, found.text.toLowerCase().indexOf(wanted) - 24)).slice(0, 90)}` }] : [];
       }),
-      'agent:getSessionStatus': () => null,
+      'agent:getSessionStatus': (_projectId, id) => (world.threads.find(thread => thread.id === id)?.status === 'working-paused' ? {
+        state: 'waiting', issue: { kind: 'usage_limit', message: 'The 5-hour limit of Claude Code is used up.', harnessId: 'claude-code', retryable: true, autoResumeAt: Date.now() + 62 * 60_000 },
+      } : null),
       'agent:listQuestions': (_projectId, id) => world.questions[id] ?? [],
       'agent:listPermissions': (_projectId, id) => world.permissions[id] ?? [],
       'agent:updateQuestion': () => null,

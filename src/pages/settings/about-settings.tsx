@@ -1,5 +1,6 @@
 import { APP_NAME } from '../../lib/brand.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { AccountSetting } from './account-setting.tsx';
 import { Setting } from './setting.tsx';
 
 export function AboutSettings() {
@@ -13,6 +14,7 @@ export function AboutSettings() {
     <div className="sheet-of-settings">
       <h2>{APP_NAME}</h2>
       <Setting name="Version"><span>{import.meta.env.VITE_APP_VERSION}</span></Setting>
+      <AccountSetting />
       <Setting name="Your data" note="Everything the app keeps lies in one folder on this machine."><button type="button" className="plain" onClick={() => void notices.attempt(() => api.invoke('storageManager:reveal', 'root'))}>Show the folder</button></Setting>
       <Setting name="Diagnostic report" note="A file that tells how the app runs, to send along when something is wrong. It holds no conversations and no secrets."><button type="button" className="plain" onClick={exportReport}>Export</button></Setting>
       <Setting name="Report a problem" note="Opens a form on the web that already names this version and your system."><button type="button" className="plain" onClick={openForm}>Open the form</button></Setting>

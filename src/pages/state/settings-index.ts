@@ -35,8 +35,10 @@ export const SETTINGS_INDEX: readonly SettingEntry[] = [
   { page: 'storage', name: 'Clean up once a day', also: 'delete old files disk' },
   { page: 'storage', name: 'Delete untouched files after', also: 'retention days clean' },
   { page: 'about', name: 'Version', also: 'release' },
+  { page: 'about', name: 'Online account', also: 'sign in login' },
   { page: 'about', name: 'Your data', also: 'folder configuration' },
   { page: 'about', name: 'Diagnostic report', also: 'bug log support' },
+  { page: 'about', name: 'Report a problem', also: 'bug issue support' },
 ];
 
 export const pageName = (page: SettingsPage): string => SETTINGS_PAGES.find(({ id }) => id === page)?.name ?? page;
