@@ -79,12 +79,20 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   const shell = await open();
   await type(page, 'shell', 'sleep 600 & echo "in $PWD"\r');
   await output(page, 'shell').toContain(`in ${destination}`);
+  await page.evaluate((projectId) => api.invoke('projectActions:save', projectId, undefined, { name: 'Build', script: 'echo built >> .git/runs; cat .git/runs', variables: [], color: null }), project.id);
+  await page.getByRole('button', { name: 'Run a command' }).click();
+  await page.getByRole('menuitem', { name: 'Build' }).click();
+  const screen = page.locator('.terminal .xterm-rows');
+  await expect.poll(() => screen.innerText()).toMatch(/^built\s+Ended/);
   const loaded = page.waitForEvent('load');
   await page.evaluate(() => location.reload());
   await loaded;
   await listen(page, 'shell');
   expect(await open()).toEqual(shell);
   await output(page, 'shell').toContain(`in ${destination}`);
+  await page.getByRole('button', { name: 'Build ended' }).click();
+  await expect.poll(() => screen.innerText()).toMatch(/^built\s+Ended/);
+  expect(readFileSync(join(destination, '.git/runs'), 'utf8')).toBe('built\n');
 
   await page.close({ runBeforeUnload: true });
   await expect.poll(() => app.process.exitCode).toBe(0);

@@ -59,8 +59,9 @@ export function readShellRequest([id, projectId, threadId, cols, rows, scopeBuck
   return { ...readPlace(id, projectId, threadId, scopeBucketId), ...requireSize(cols, rows), ...(typeof directory === 'string' && { directory }) };
 }
 
+/** A page that only wants to see its action again names no script. */
 export function readActionRequest([id, projectId, threadId, script, variables, cols, rows, scopeBucketId]: readonly unknown[]): ActionRequest {
-  if (typeof script !== 'string' || script.trim() === '' || script.length > MAX_SCRIPT_CHARS || script.includes('\0')) throw new Error('Action script is invalid');
+  if (typeof script !== 'string' || script.length > MAX_SCRIPT_CHARS || script.includes('\0')) throw new Error('Action script is invalid');
   return { ...readPlace(id, projectId, threadId, scopeBucketId), ...requireSize(cols, rows), script, variables };
 }
 

@@ -128,6 +128,22 @@ it('survives a reload of the page', async () => {
   await vi.waitFor(() => expect(again.output['s']).toContain('42after'));
 });
 
+it('shows an action again after a reload, and never runs it a second time', async () => {
+  const { ask, exits, contents } = await terminals();
+  await ask('pty:createAction', 'a', 'p', 't', 'echo run >> runs; echo built; exit 3', {}, ...SIZE);
+  await shows(() => exits, { a: 3 });
+  for (const _reload of [1, 2]) {
+    contents.reload();
+    const again = watch(contents);
+    await again.ask('pty:createAction', 'a', 'p', 't', '', {}, ...SIZE);
+    await shows(() => again.exits, { a: 3 });
+    expect(again.output['a']).toBe('built\r\n');
+  }
+  expect(await readFile(join(folder, 'runs'), 'utf8')).toBe('run\n');
+  await contents.page.invoke('pty:destroy', 'a');
+  await expect(ask('pty:createAction', 'a', 'p', 't', '', {}, ...SIZE)).rejects.toThrow('Action script is invalid');
+});
+
 it('finishes a long command whose window was closed, but no shell, and tells the next one', async () => {
   const { shell, contents, service, ask } = await terminals();
   const marker = join(folder, 'runs');

@@ -23,8 +23,8 @@ const TERMINAL_TYPE = 'xterm-256color';
 const WATCHDOG_MS = 5_000;
 /** Time for the notice to be seen before the process ends. */
 const IDLE_STOP_DELAY_MS = 300;
-/** Ended terminals whose page has not come back to hear of it. */
-const MAX_UNTOLD = 20;
+/** Ended terminals that a page may still ask for. */
+const MAX_ENDED = 20;
 
 interface PendingStart {
   cancelled: boolean;
@@ -242,6 +242,10 @@ export class PtyService {
     const launch = await this.#options.threadLaunch?.({ projectId, threadId, script, variables: kept });
     const reused = await this.#reuse(id, launch, ensureActive);
     if (reused) return reused;
+    if (script.trim() === '') {
+      await launch?.dispose();
+      throw new Error('Action script is invalid');
+    }
     if (launch) return this.#createRemote(id, launch, { projectId, threadId, ...size }, ensureActive);
     const base = await this.#projectFolder(projectId, scopeBucketId, 'Actions require a local Reroruv project');
     const cwd = await terminalDirectory(base);
@@ -388,17 +392,17 @@ export class PtyService {
     }
   }
 
-  /** When nobody is there, the end is kept for the page that comes back: it would run the command again otherwise. */
+  /**
+   * When nobody is there, the end is kept for the page that comes back: it would run the command again otherwise. What an
+   * action wrote stays longer than that, for a page that loads again.
+   */
   #tellExit(session: TerminalSession): void {
-    const { facts: { id }, exitCode = 0 } = session;
+    const { facts: { id, source }, exitCode = 0 } = session;
     if (this.#sessions.get(id) !== session) return;
-    if (session.audience === 'here' && sendToRenderer(this.#page, `pty:exit:${id}`, exitCode)) {
-      this.#forget(session);
-      return;
-    }
-    if (session.audience === 'here') session.audience = 'gone';
-    const untold = [...this.#sessions.values()].filter(({ isRunning }) => !isRunning);
-    for (const oldest of untold.slice(0, -MAX_UNTOLD)) this.#forget(oldest);
+    if (session.audience === 'here' && !sendToRenderer(this.#page, `pty:exit:${id}`, exitCode)) session.audience = 'gone';
+    if (session.audience === 'here' && source !== 'project_action') this.#forget(session);
+    const ended = [...this.#sessions.values()].filter(({ isRunning }) => !isRunning);
+    for (const oldest of ended.slice(0, -MAX_ENDED)) this.#forget(oldest);
   }
 
   #forget(session: TerminalSession): void {

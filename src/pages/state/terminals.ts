@@ -7,15 +7,18 @@ import { Store } from './store.ts';
 
 export interface TerminalCommand {
   name: string;
-  script: string;
+  /** Absent once the page has loaded again: what ran is shown, and never run a second time. */
+  script?: string;
   /** Environment variables that it was given. */
-  values: Record<string, string>;
+  values?: Record<string, string>;
 }
 
 /** A terminal somebody opened beside a thread. */
 export interface TerminalTab {
   id: string;
   threadId: string;
+  /** Where the shell starts, below the folder the thread works in. */
+  directory?: string;
   /** A command of the project in place of a shell. */
   command?: TerminalCommand;
   /** Of a command that came to its end. */
@@ -49,6 +52,10 @@ export interface UnseenRun {
 }
 
 const STORAGE_KEY = 'terminals';
+/** What outlives the page. The values given to a command may be secret. */
+const KEPT: (keyof TerminalTab | keyof TerminalCommand)[] = ['id', 'threadId', 'directory', 'command', 'name', 'exitCode'];
+/** Nobody sees that a command out of sight hangs. */
+const UNSEEN_IDLE_MS = 10 * 60_000;
 
 export class Terminals {
   readonly tabs = new Store<readonly TerminalTab[]>(keptTabs());
@@ -60,13 +67,13 @@ export class Terminals {
 
   constructor(api: PageApi) {
     this.#api = api;
-    // After a reload the shells still run, and are shown again under their ids.
-    this.tabs.subscribe(() => sessionStorage.setItem(STORAGE_KEY, JSON.stringify(this.tabs.get().filter(tab => !tab.command))));
+    // After a reload the terminals are still there, and are shown again under their ids.
+    this.tabs.subscribe(() => sessionStorage.setItem(STORAGE_KEY, JSON.stringify(this.tabs.get(), KEPT)));
   }
 
-  open(threadId: string, command?: TerminalCommand): void {
+  open(threadId: string, what: Pick<TerminalTab, 'command' | 'directory'> = {}): void {
     const id = `terminal-${crypto.randomUUID()}`;
-    this.tabs.update(tabs => [...tabs, { id, threadId, ...(command && { command }) }]);
+    this.tabs.update(tabs => [...tabs, { id, threadId, ...what }]);
     this.show(threadId, id);
   }
 
@@ -74,10 +81,12 @@ export class Terminals {
     this.shown.update(shown => new Map(shown).set(threadId, id));
   }
 
-  start({ id, command }: TerminalTab, thread: Thread, { cols, rows }: TerminalSize): Promise<TerminalStart> {
+  async start({ id, command, directory }: TerminalTab, thread: Thread, { cols, rows }: TerminalSize): Promise<TerminalStart> {
     const { projectId, scopeBucketId } = placeOfThread(thread);
-    if (command) return this.#api.invoke('pty:createAction', id, projectId, thread.id, command.script, command.values, cols, rows, scopeBucketId);
-    return this.#api.invoke('pty:create', id, projectId, thread.id, cols, rows, scopeBucketId);
+    if (!command) return this.#api.invoke('pty:create', id, projectId, thread.id, cols, rows, scopeBucketId, directory);
+    const { script = '', values = {} } = command;
+    const started = this.#api.invoke('pty:createAction', id, projectId, thread.id, script, values, cols, rows, scopeBucketId);
+    return script ? started : started.catch(() => { throw new Error('What this command wrote is no longer there.'); });
   }
 
   close(id: string): void {
@@ -104,7 +113,7 @@ export class Terminals {
     // A command waits until somebody has read what it wrote.
     const stopReading = this.#api.on(`pty:data:${running.id}`, text => this.#api.send('pty:ack', running.id, text.length));
     const stopWaiting = this.#api.on(`pty:exit:${running.id}`, resolve);
-    this.startHandoff({ ...running, onEnd: resolve }, { cols: 100, rows: 30 }).catch(() => resolve(-1));
+    this.startHandoff({ ...running, onEnd: resolve }, { cols: 100, rows: 30 }, UNSEEN_IDLE_MS).catch(() => resolve(-1));
     let isOver = false;
     void ended.then(() => { isOver = true; stopReading(); stopWaiting(); });
     return {
@@ -118,8 +127,8 @@ export class Terminals {
     };
   }
 
-  startHandoff({ id, handoff: { command, args, environment } }: RunningHandoff, { cols, rows }: TerminalSize): Promise<TerminalStart> {
-    return this.#api.invoke('pty:createCommand', id, command, args, cols, rows, undefined, environment);
+  startHandoff({ id, handoff: { command, args, environment } }: RunningHandoff, { cols, rows }: TerminalSize, idleTimeoutMs?: number): Promise<TerminalStart> {
+    return this.#api.invoke('pty:createCommand', id, command, args, cols, rows, idleTimeoutMs, environment);
   }
 
   endHandoff(): void {
@@ -139,5 +148,5 @@ export class Terminals {
 
 function keptTabs(): TerminalTab[] {
   const kept: unknown = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '[]');
-  return Array.isArray(kept) ? kept.filter((tab): tab is TerminalTab => typeof tab?.id === 'string' && typeof tab.threadId === 'string' && tab.exitCode === undefined) : [];
+  return Array.isArray(kept) ? kept.filter((tab): tab is TerminalTab => typeof tab?.id === 'string' && typeof tab.threadId === 'string' && (tab.command || tab.exitCode === undefined)) : [];
 }

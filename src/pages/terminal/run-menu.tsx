@@ -22,7 +22,7 @@ export function RunMenu({ thread }: { thread: Thread }) {
   }, [api, projectId]);
 
   const run = (action: ProjectAction, values: Record<string, string> = {}) => {
-    terminals.open(thread.id, { name: nameOf(action), script: action.script, values });
+    terminals.open(thread.id, { command: { name: nameOf(action), script: action.script, values } });
     void api.invoke('projectActions:markRun', projectId, action.id).catch(() => undefined);
   };
   const entries: MenuEntry[] = [
