@@ -95,6 +95,7 @@ export class Harnesses {
         if (await ended !== 0) throw new Error(`${name} could not be updated. Try it yourself under Settings, Harnesses.`);
         this.#notices.add({ ...notice, kind: 'info', message: `${name} is updated to ${latestVersion}.` });
       });
+      await this.check(harnessId);
       await this.#updated(harnessId);
     }
   }
