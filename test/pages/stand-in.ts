@@ -191,7 +191,7 @@ export class StandIn {
         return found ? [{ thread, kind: 'message', role: found.role === 'user' ? 'user' : 'assistant', timestamp: found.createdAt, snippet: `…${found.text.slice(Math.max(0, found.text.toLowerCase().indexOf(wanted) - 24)).slice(0, 90)}` }] : [];
       }),
       'agent:getSessionStatus': (_projectId, id) => (world.threads.find(thread => thread.id === id)?.status === 'working-paused' ? {
-        state: 'waiting', issue: { kind: 'usage_limit', message: 'The 5-hour limit of Claude Code is used up.', harnessId: 'claude-code', retryable: true, autoResumeAt: Date.now() + 62 * 60_000 },
+        state: 'waiting', issue: { kind: 'quota', message: 'The 5-hour limit of Claude Code is used up.', harnessId: 'claude-code', retryable: true, autoResumeAt: Date.now() + 62 * 60_000 },
       } : null),
       'agent:listQuestions': (_projectId, id) => world.questions[id] ?? [],
       'agent:listPermissions': (_projectId, id) => world.permissions[id] ?? [],

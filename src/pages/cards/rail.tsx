@@ -1,4 +1,5 @@
 import { X } from 'lucide-react';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { markOfCard, waitingSince, waitingThreads } from '../state/waiting.ts';
@@ -26,12 +27,17 @@ export function Rail() {
   const all = useStore(threads.all);
   const openId = useSelected(navigation.place, place => place.threadId);
   const waiting = waitingThreads(all, useStore(cards));
-  const ended = [...all.values()].filter(thread => !thread.read && ['completed', 'failed', 'spec'].includes(thread.status)).sort((a, b) => b.lastActivity - a.lastActivity);
+  const latest = [...all.values()].sort((a, b) => b.lastActivity - a.lastActivity);
+  const groups = [
+    { title: 'Ended, not read yet', threads: latest.filter(thread => !thread.read && ['completed', 'failed', 'spec'].includes(thread.status)) },
+    { title: 'Paused', threads: latest.filter(thread => thread.status === 'working-paused') },
+    { title: 'At work', threads: latest.filter(thread => isThreadBusyStatus(thread.status)) },
+  ].filter(group => group.threads.length > 0);
   return (
     <aside className="dock rail" aria-label="Needs you"><div className="scroll" onKeyDown={moveThroughItems}>
-      {!waiting.length && !ended.length && <section><div className="state"><Mark name="done" /><span className="said">Nobody waits for you.</span></div></section>}
+      {!waiting.length && <section><div className="state"><Mark name="done" /><span className="said">Nobody waits for you.</span></div></section>}
       {waiting.map(thread => <Call key={thread.id} thread={thread} open={thread.id === openId} />)}
-      {ended.length > 0 && <section aria-label="Ended, not read yet"><h2>Ended, not read yet</h2>{ended.map(thread => <ThreadItem key={thread.id} thread={thread} open={false} />)}</section>}
+      {groups.map(group => <section key={group.title} aria-label={group.title}><h2>{group.title}</h2>{group.threads.map(thread => <ThreadItem key={thread.id} thread={thread} open={false} explained />)}</section>)}
     </div></aside>
   );
 }

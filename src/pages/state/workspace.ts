@@ -14,6 +14,7 @@ import { Navigation } from './navigation.ts';
 import { Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
 import { Outbox } from './outbox.ts';
+import { Pauses } from './pauses.ts';
 import { Projects } from './projects.ts';
 import { Quotas, type QuotaOwner } from './quotas.ts';
 import { Scopes } from './scopes.ts';
@@ -53,6 +54,7 @@ export class Workspace {
   readonly quotas: Quotas;
   readonly catalogs: ModelCatalogs;
   readonly waiting: Waiting;
+  readonly pauses: Pauses;
   readonly scopes: Scopes;
   readonly folders: WorkFolders;
   readonly terminals: Terminals;
@@ -75,6 +77,7 @@ export class Workspace {
     this.quotas = new Quotas(api, sessionId => this.#payerOf([...this.threads.all.get().values()].find(thread => thread.sessionId === sessionId)));
     this.catalogs = new ModelCatalogs(api);
     this.waiting = new Waiting(api, this.notices, this.threads);
+    this.pauses = new Pauses(api, this.threads);
     this.scopes = new Scopes(api, this.notices);
     this.folders = new WorkFolders(api, this.notices);
     this.terminals = new Terminals(api);

@@ -1,8 +1,9 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import type { WaitingCard } from '../state/cards.ts';
+import type { Pause } from '../state/pauses.ts';
 import { markOfCard, waitingSince } from '../state/waiting.ts';
 import type { MarkName } from '../ui/mark.tsx';
-import { clock, moment, wait } from '../ui/times.ts';
+import { atTime, clock, moment, wait } from '../ui/times.ts';
 
 /** How a thread looks in a list: its mark, one fact, and whether it calls, is new, has ended or lies behind. */
 export interface ThreadFace {
@@ -11,12 +12,12 @@ export interface ThreadFace {
   tone: '' | 'wants' | 'fresh' | 'ended' | 'past';
 }
 
-export function faceOf(thread: Thread, cards: readonly WaitingCard[], now: number): ThreadFace {
+export function faceOf(thread: Thread, cards: readonly WaitingCard[], now: number, pause?: Pause): ThreadFace {
   switch (thread.status) {
     case 'awaiting_approval': return { mark: markOfCard(cards[0]), fact: wait(now - waitingSince(thread, cards)), tone: 'wants' };
     case 'executing': return { mark: 'run', fact: clock(now - thread.lastActivity), tone: '' };
     case 'planning': return { mark: 'plan', fact: clock(now - thread.lastActivity), tone: '' };
-    case 'working-paused': return { mark: 'pause', fact: 'Paused', tone: '' };
+    case 'working-paused': return { mark: 'pause', fact: pause?.until ? until(pause.until, now) : 'Paused', tone: '' };
     case 'spec': return { mark: 'review', fact: 'Review', tone: 'ended' };
     case 'failed': return { mark: 'fail', fact: 'Failed', tone: thread.read ? 'past' : 'ended' };
     case 'interrupted': return { mark: 'stop', fact: moment(thread.lastActivity, now), tone: 'past' };
@@ -25,4 +26,9 @@ export function faceOf(thread: Thread, cards: readonly WaitingCard[], now: numbe
       : { mark: 'fresh', fact: moment(thread.lastActivity, now), tone: 'fresh' };
     case 'created': return { mark: 'todo', fact: thread.draftJson || thread.drafting ? 'Draft' : '', tone: 'past' };
   }
+}
+
+function until(time: number, now: number): string {
+  const day = moment(time, now);
+  return day === atTime(time) ? `at ${day}` : `till ${day}`;
 }

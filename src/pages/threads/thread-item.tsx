@@ -23,16 +23,19 @@ interface Props {
   open: boolean;
   /** The list stands in the order that the reader can change. */
   movable?: boolean;
+  /** Says below its title what the thread waits for. */
+  explained?: boolean;
   /** The thread was found, and perhaps words in its conversation. */
   found?: ThreadHit;
   query?: string;
 }
 
-export const ThreadItem = memo(function ThreadItem({ thread, open, movable = false, found, query = '' }: Props) {
+export const ThreadItem = memo(function ThreadItem({ thread, open, movable = false, explained = false, found, query = '' }: Props) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
   const counts = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
-  const face = faceOf(thread, cards, useNow(counts ? SECOND : MINUTE));
+  const pause = useSelected(workspace.pauses.all, all => (thread.status === 'working-paused' ? all.get(thread.id) : undefined));
+  const face = faceOf(thread, cards, useNow(counts ? SECOND : MINUTE), pause);
   const [renaming, setRenaming] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
 
@@ -45,7 +48,7 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, movable = fal
   }
   return (
     <ContextMenu entries={threadEntries(workspace, thread, () => setRenaming(true))}>
-      <button ref={button} type="button" className={`item ${face.tone}`} title={thread.title} aria-current={open || undefined} tabIndex={open ? 0 : -1}
+      <button ref={button} type="button" className={`item ${face.tone}`} title={[thread.title, pause?.reason].filter(Boolean).join('\n')} aria-current={open || undefined} tabIndex={open ? 0 : -1}
         {...(movable && { draggable: true, 'data-line': thread.id, 'data-among': thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest' })}
         onClick={() => (found ? void workspace.openFound(found) : workspace.navigation.openThread(thread.id))}
         onKeyDown={event => {
@@ -59,6 +62,7 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, movable = fal
         <Mark name={face.mark} /><span className="name">{thread.title}</span>
         {thread.bookmarked ? <Bookmark className="i kept" role="img" aria-label="Bookmarked" /> : thread.pinned && <Pin className="i kept" role="img" aria-label="Pinned" />}
         <span className="fact">{face.fact}</span>
+        {explained && pause?.reason && <span className="excerpt">{pause.reason}</span>}
         {found?.snippet && <span className="excerpt">{highlight(found.snippet, query)}</span>}
       </button>
     </ContextMenu>

@@ -45,7 +45,7 @@ export function ThreadList() {
       <StickyStrip />
       <AccountLimits />
       <footer>
-        <span className="fact" title="On this machine">{busy ? `${busy} ${busy === 1 ? 'agent' : 'agents'} at work` : 'No agent at work'}</span><span className="push" />
+        <button type="button" className="busy fact" title="What needs you, rests or is at work" onClick={() => workspace.navigation.toggleRail()}>{busy ? `${busy} ${busy === 1 ? 'agent' : 'agents'} at work` : 'No agent at work'}</button><span className="push" />
         <button type="button" className="icon" aria-label="New sticky note" title="New sticky note" onClick={() => void workspace.stickyNotes.add()}><StickyNote className="i" /></button>
         <button type="button" className="icon" aria-label="Settings" title={`Settings  ${keys('settings')}`} onClick={() => workspace.navigation.openSettings()}><Settings className="i" /></button>
       </footer>

@@ -1,0 +1,38 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { Store } from './store.ts';
+import type { Threads } from './threads.ts';
+
+export interface Pause {
+  /** What the thread waits for, in a sentence. */
+  reason?: string;
+  /** When it goes on by itself. */
+  until?: number;
+}
+
+/** Threads that rest until something outside has changed, such as a used-up limit. */
+export class Pauses {
+  readonly all = new Store<ReadonlyMap<string, Pause>>(new Map());
+  readonly #api: PageApi;
+  readonly #threads: Threads;
+  /** By thread, the change up to which its reason is known. */
+  readonly #read = new Map<string, number>();
+
+  constructor(api: PageApi, threads: Threads) {
+    this.#api = api;
+    this.#threads = threads;
+    threads.all.subscribe(() => {
+      for (const thread of threads.all.get().values()) {
+        if (thread.status === 'working-paused' && this.#read.get(thread.id) !== thread.updatedAt) void this.#ask(thread.projectId, thread.id, thread.updatedAt);
+      }
+    });
+  }
+
+  async #ask(projectId: string, threadId: string, updatedAt: number): Promise<void> {
+    this.#read.set(threadId, updatedAt);
+    const status = await this.#api.invoke('agent:getSessionStatus', projectId, threadId).catch(() => null);
+    const issue = status?.issue;
+    const until = issue?.autoResumeAt ?? issue?.retryAt;
+    if (!issue || this.#threads.get(threadId)?.status !== 'working-paused') return;
+    this.all.update(all => new Map(all).set(threadId, { reason: issue.message, ...(until !== undefined && { until }) }));
+  }
+}
