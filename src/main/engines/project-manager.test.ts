@@ -64,6 +64,11 @@ test('an icon found in the folder stands for the project in place of a colour', 
   const cleared = await projects.clearIcon(project.id);
   expect(cleared.icon).toBeUndefined();
   expect(await readdir(join(home, 'config', 'projects', project.id))).toEqual([]);
+
+  const { icon = '' } = await projects.setIcon(project.id, { data: Buffer.from('webp') });
+  await rm(join(home, 'config', 'projects', project.id, icon));
+  await mkdir(join(home, 'config', 'projects', project.id, icon));
+  expect(await projects.clearIcon(project.id), 'what cannot be removed').not.toHaveProperty('icon');
 });
 
 test('an update changes what it names and clears only the look', async () => {

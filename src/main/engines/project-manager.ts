@@ -182,15 +182,15 @@ export class ProjectManager {
     const stored = await this.#require(projectId);
     const icon = await storeCustomIconFile(this.#iconFolder(projectId), image);
     const project = this.#write({ ...stored, icon });
-    // Only now: a write that fails must leave the record a file to point at.
-    if (stored.icon) await removeIconFile(this.#iconFolder(projectId), stored.icon);
+    await this.#dropIconFile(stored);
     return project;
   }
 
   async clearIcon(projectId: string): Promise<Project> {
-    const { icon, ...rest } = await this.#require(projectId);
+    const stored = await this.#require(projectId);
+    const { icon: _, ...rest } = stored;
     const project = this.#write(rest);
-    if (icon) await removeIconFile(this.#iconFolder(projectId), icon);
+    await this.#dropIconFile(stored);
     return project;
   }
 
@@ -217,6 +217,11 @@ export class ProjectManager {
     if (!detected) return undefined;
     const prepare = (sourcePath: string) => this.#options.backgroundIo({ kind: 'prepare-icon', sourcePath });
     return storeIconFile(this.#iconFolder(project.id), detected, prepare).catch(() => undefined);
+  }
+
+  /** Once the record names it no more. A file that stays harms nobody and goes with the project. */
+  async #dropIconFile({ id, icon }: Project): Promise<void> {
+    if (icon) await removeIconFile(this.#iconFolder(id), icon).catch(() => {});
   }
 
   async #ensureContainer(id: keyof typeof CONTAINERS): Promise<Project> {
