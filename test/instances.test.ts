@@ -75,8 +75,13 @@ test('two instances show each other what they do, and neither loses a setting of
     await second.page.evaluate((change) => api.invoke('archive:set', 'thread', ...change), [id, archived] as const);
     await listed.waitFor({ state: archived ? 'detached' : 'attached' });
   }
+  const work = join(home.folder, 'work');
+  model.script({ run: `echo $$ > ${work}; exec sleep 3600` });
+  await say(first.page, 'Check them again');
+  await expect.poll(() => existsSync(work)).toBe(true);
   await second.page.evaluate((names) => api.invoke('thread:delete', ...names), [projectId, id] as const);
   await listed.waitFor({ state: 'detached' });
+  await expect.poll(() => processExists(Number(readFileSync(work, 'utf8')))).toBe(false);
 
   launch(home, { paths: [home.makeFolder('sketches')] });
   await second.page.getByRole('heading', { name: 'sketches' }).waitFor();

@@ -72,6 +72,11 @@ export function createInstanceServices(
   const crossInstanceThreads = new CrossInstanceThreadService({ instances, readThreads, broadcast: threadBroadcast });
   // At once: what the others change behind the first look of a page comes only here.
   crossInstanceThreads.start();
+  instances.onThreadChanged(({ deleted }) => {
+    // Whoever deletes a thread ends only what it runs itself; an agent at work here would go on without its conversation.
+    const held = new Set([...chatEngine.sessionRegistry.values()].map(({ threadId }) => threadId));
+    for (const { projectId, threadId } of deleted) if (held.has(threadId)) void chatEngine.units['threads-delete'].tearDownThread({ projectId, id: threadId });
+  });
   const foreignRuns = new ForeignRunService({ database, instances, windows, readThreads, broadcast: threadBroadcast });
 
   const handoffBus = new InstanceHandoffBus({ directory: join(root, 'instances/handoff') });

@@ -3,7 +3,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { presentableMessages } from './chat-engine-message-merge.ts';
 import { EngineUnit } from './engine-unit.ts';
-import { tearDownThread } from './thread-teardown.ts';
+import { type EndingThread, tearDownThread } from './thread-teardown.ts';
 
 /**
  * `down` removes the message and everything after it, `up` everything up to the end of its turn, `single` the message and
@@ -28,7 +28,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   }
 
   /** Before the thread's rows are removed. Never rejects. */
-  tearDownThread(thread: Thread): Promise<void> {
+  tearDownThread(thread: EndingThread): Promise<void> {
     return tearDownThread(this.host, thread);
   }
 

@@ -5,7 +5,6 @@ import type { AgentDriver, ModelCandidate } from '../../../lib/types/driver.ts';
 import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
-import type { Thread } from '../../../lib/types/thread.ts';
 import { activateBankedReset } from './account-reset.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { continuationRequestPrompt, pendingContinuationRequest } from './continuation-request.ts';
@@ -19,6 +18,7 @@ import type { ParkedIdle } from './parked-idles.ts';
 import { validateProjectReferences } from './project-references.ts';
 import { rootRecordOf } from './session-registry.ts';
 import { StreamedDeltas } from './streamed-deltas.ts';
+import type { EndingThread } from './thread-teardown.ts';
 import { resolveProjectPath, resolveTeardownPath } from './turn-paths.ts';
 import type { TurnSignals } from './turn-signals.ts';
 
@@ -112,7 +112,7 @@ export class ChatEngineTurns extends EngineUnit {
     return resolveProjectPath(this.host, projectId);
   }
 
-  resolveTeardownPath(thread: Thread): Promise<string> {
+  resolveTeardownPath(thread: EndingThread): Promise<string> {
     return resolveTeardownPath(this.host, thread);
   }
 

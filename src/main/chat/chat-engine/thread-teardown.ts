@@ -1,8 +1,11 @@
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
 
+/** A thread that another instance has deleted is known by its names alone. */
+export type EndingThread = Pick<Thread, 'projectId' | 'id'> & Partial<Thread>;
+
 /** Ends all that a thread holds, before it is deleted. Never rejects: no thread stays because something of it could not be cleaned up. */
-export async function tearDownThread(host: ChatEngine, thread: Thread): Promise<void> {
+export async function tearDownThread(host: ChatEngine, thread: EndingThread): Promise<void> {
   const { state, units, sessionRegistry } = host;
   const { projectId, id: threadId } = thread;
   const attempt = (step: string, work: () => Promise<unknown>) => units['threads-delete'].bestEffort(step, work);

@@ -1,7 +1,7 @@
 import { isAbsolute, normalize, resolve } from 'node:path';
-import type { Thread } from '../../../lib/types/thread.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
+import type { EndingThread } from './thread-teardown.ts';
 
 /** Where the hidden projects work, below the configuration root. */
 const HIDDEN_PROJECT_FOLDERS: Readonly<Record<string, string>> = {
@@ -21,14 +21,14 @@ export async function resolveProjectPath(host: ChatEngine, projectId: string): P
 }
 
 /** Cleaning up after a thread must not fail because the folder of its scope is broken or gone. */
-export async function resolveTeardownPath(host: ChatEngine, thread: Thread): Promise<string> {
+export async function resolveTeardownPath(host: ChatEngine, thread: EndingThread): Promise<string> {
   try {
     return await host.units['thread-lifecycle'].resolveThreadPath(thread.projectId, thread.id);
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
     host.log.dev('Thread teardown fell back to the persisted directory', { threadId: thread.id, scopeBucketId: thread.scopeBucketId, reason });
   }
-  const directory = thread.workingDirectory.trim();
+  const directory = thread.workingDirectory?.trim() ?? '';
   if (isAbsolute(directory)) return normalize(directory);
   return resolve(await resolveProjectPath(host, thread.projectId), directory);
 }
