@@ -126,7 +126,14 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
   await using app = await RunningApp.start(home, { environment });
   const pages = () => read(home, (reader) => Number(reader.prepare('PRAGMA page_count').get()?.['page_count']) * Number(reader.prepare('PRAGMA page_size').get()?.['page_size']));
   expect(pages()).toBeGreaterThan(20_000_000);
-  await app.page.evaluate((projectId) => api.invoke('project:delete', projectId), ledger);
+  const outcome = await app.page.evaluate(async (projectId) => {
+    const ended = new Promise<string>((resolve) => {
+      api.on('project:deletionProgress', ({ status }) => { if (status !== 'progress') resolve(status); });
+    });
+    await api.invoke('project:delete', projectId);
+    return ended;
+  }, ledger);
+  expect(outcome).toBe('done');
   expect(traces(home, ledger, gone, moved)).toEqual([]);
   expect([existsSync(folderOf(ledger)), existsSync(join(repo, 'ledger.ts'))]).toEqual([false, true]);
   await expect.poll(() => isRunning('sleep 3602')).toBe(false);

@@ -1,3 +1,4 @@
+import type { ProjectDeletionProgress } from '../../lib/types/project.ts';
 import type { Shell } from '../../shell/index.ts';
 import type { Database } from '../database/database.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
@@ -30,10 +31,20 @@ export function createProjectDeletion({
   const reclaimer = new DatabaseSpaceReclaimer({
     isBusy: () => !projectDeletion.isIdle, incrementalVacuum: (pages) => database.incrementalVacuum(pages),
   });
-  const projectDeletion = new ProjectDeletionQueue((job) => deleteProjectCascade(
-    { configRoot: root, backgroundIo, projectManager, projectFilesService, scopeManager, threadManager, onFreedSpace: () => reclaimer.noteFreedSpace() },
-    job, (progress) => broadcastDeletionProgress(shell, progress),
-  ));
+  const services = {
+    configRoot: root, backgroundIo, projectManager, projectFilesService, scopeManager, threadManager, onFreedSpace: () => reclaimer.noteFreedSpace(),
+  };
+  const projectDeletion = new ProjectDeletionQueue(async (job) => {
+    const { projectId } = job;
+    const report = (progress: ProjectDeletionProgress) => broadcastDeletionProgress(shell, progress);
+    try {
+      await deleteProjectCascade(services, job, report);
+      report({ projectId, status: 'done' });
+    } catch (error) {
+      report({ projectId, status: 'failed', error: error instanceof Error ? error.message : String(error) });
+      throw error;
+    }
+  });
   pipeline.add('services', 'space reclaimer', () => reclaimer.stop());
   return { projectDeletion, reclaimer };
 }
