@@ -60,6 +60,7 @@ export function scopeAnswers(standIn: StandIn): Handlers {
     }),
     'scope:worktree:confirmMerge': target => { remove(target); return { merged: true, conflicted: [] }; },
     'scope:answerConfirmation': () => undefined,
+    'thread:reorderScope': (_projectId, _scope, ids) => ids.map((id, scopeSortOrder) => standIn.changeThread(id, { scopeSortOrder })),
     'thread:moveScope': (_projectId, id, scopeBucketId) => ({ ok: true, thread: standIn.changeThread(id, { scopeBucketId }) }),
   };
 }

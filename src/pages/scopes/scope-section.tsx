@@ -1,24 +1,21 @@
 import { ChevronRight, Ellipsis, GitBranch, Plus } from 'lucide-react';
-import { useState } from 'react';
+import { useState, type DragEvent, type HTMLAttributes } from 'react';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBoard, type ScopeBucket, type ScopeSlice } from '../../lib/types/scope.ts';
-import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Project } from '../../lib/types/project.ts';
-import type { Thread } from '../../lib/types/thread.ts';
+import { sliceOf } from '../state/scope-slices.ts';
 import { keyOf } from '../state/scopes.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { RenameField, ThreadItem } from '../threads/thread-item.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { DRAGGED_LINE, putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { MergeScope } from './merge-scope.tsx';
 import { RemoveScope } from './remove-scope.tsx';
 import { scopeFacts } from './scope-facts.ts';
+import { ScopeLook, ScopeMark } from './scope-look.tsx';
 
-const SLICES: { id: ScopeSlice; name: string; holds: (thread: Thread) => boolean }[] = [
-  { id: 'attention', name: 'Needs you', holds: thread => thread.status === 'awaiting_approval' || (!thread.read && !isThreadBusyStatus(thread.status)) },
-  { id: 'working', name: 'At work', holds: thread => isThreadBusyStatus(thread.status) || thread.status === 'working-paused' },
-  { id: 'done', name: 'At rest', holds: () => true },
-];
+const SLICES: { id: ScopeSlice; name: string }[] = [{ id: 'attention', name: 'Needs you' }, { id: 'working', name: 'At work' }, { id: 'done', name: 'At rest' }];
 
 interface Props {
   project: Project;
@@ -33,7 +30,7 @@ export function ScopeSection({ project, board, bucket }: Props) {
   const health = useSelected(scopes.health, all => all.get(keyOf(target)));
   const progress = useSelected(scopes.progress, all => all.get(keyOf(target)));
   const source = useSelected(scopes.sources, all => all.get(project.id));
-  const [asked, setAsked] = useState<'rename' | 'merge' | 'detach' | 'delete' | null>(null);
+  const [asked, setAsked] = useState<'rename' | 'look' | 'merge' | 'detach' | 'delete' | null>(null);
   const { root } = bucket;
   const managed = isManagedScopeRoot(root);
   const isDefault = bucket.id === DEFAULT_SCOPE_BUCKET_ID;
@@ -49,6 +46,7 @@ export function ScopeSection({ project, board, bucket }: Props) {
   const move = (to: number) => change(() => api.invoke('scope:updateLayout', project.id, ids.toSpliced(at, 1).toSpliced(to, 0, bucket.id)));
   const entries: MenuEntry[] = [
     { label: 'Rename', run: () => setAsked('rename') },
+    { label: 'Colour and icon…', run: () => setAsked('look') },
     { label: 'Move up', disabled: at === 0, run: () => move(at - 1) },
     { label: 'Move down', disabled: at === ids.length - 1, run: () => move(at + 1) },
     ...(isDefault ? [] : [
@@ -60,10 +58,10 @@ export function ScopeSection({ project, board, bucket }: Props) {
   ];
 
   return (
-    <section className="scope" aria-label={bucket.name}>
+    <section className="scope" aria-label={bucket.name} {...useScopeDrop(project.id, bucket.id)}>
       <header>
         <Mark name={mark} label={state || 'In order'} />
-        {asked === 'rename' ? <RenameField title={bucket.name} onDone={rename} /> : <h3 className="cut">{bucket.name}</h3>}
+        {asked === 'rename' ? <RenameField title={bucket.name} onDone={rename} /> : <h3 className="cut"><ScopeMark bucket={bucket} />{bucket.name}</h3>}
         {managed ? <span className="fact branch"><GitBranch className="i" />{root.branch}{root.baseBranch && ` from ${root.baseBranch}`}</span>
           : <span className="fact branch">{source ? <><GitBranch className="i" />{source.currentBranch}</> : 'The project’s folder'}</span>}
         <span className="push" />
@@ -74,29 +72,60 @@ export function ScopeSection({ project, board, bucket }: Props) {
         <Menu entries={entries} trigger={<button type="button" className="icon" aria-label={`More for ${bucket.name}`}><Ellipsis className="i" /></button>} />
       </header>
       <ScopeThreads project={project} bucket={bucket} />
+      {asked === 'look' && <ScopeLook projectId={project.id} bucket={bucket} onClose={() => setAsked(null)} />}
       {asked === 'merge' && <MergeScope board={board} bucket={bucket} target={target} onClose={() => setAsked(null)} />}
       {(asked === 'detach' || asked === 'delete') && <RemoveScope bucket={bucket} target={target} action={asked} onClose={() => setAsked(null)} />}
     </section>
   );
 }
 
+/** A thread changes its place within its scope, or moves to the scope it is dropped on. */
+function useScopeDrop(projectId: string, scopeBucketId: string): HTMLAttributes<HTMLElement> {
+  const { threads } = useWorkspace();
+  const own = `application/x-scope-${scopeBucketId.toLowerCase()}`;
+  const order = useLineOrder('.item[data-line]', (id, beside, after) => {
+    const thread = threads.get(id);
+    if (thread) void threads.sort(putBeside(threads.around(thread, 'scope'), id, beside, after), 'scope');
+  });
+  const isFromElsewhere = ({ dataTransfer: { types } }: DragEvent) => types.includes(DRAGGED_LINE) && !types.includes(own);
+  return {
+    ...order,
+    onDragStart: event => { order.onDragStart?.(event); event.dataTransfer.setData(own, ''); },
+    onDragOver: event => {
+      order.onDragOver?.(event);
+      if (!isFromElsewhere(event)) return;
+      event.preventDefault();
+      event.currentTarget.dataset.over = '';
+    },
+    onDragLeave: event => { if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget))) delete event.currentTarget.dataset.over; },
+    onDrop: event => {
+      delete event.currentTarget.dataset.over;
+      order.onDrop?.(event);
+      const thread = isFromElsewhere(event) && threads.get(event.dataTransfer.getData(DRAGGED_LINE));
+      if (!thread || thread.projectId !== projectId || thread.scopeBucketId === scopeBucketId) return;
+      event.preventDefault();
+      void threads.moveToScope(thread, scopeBucketId);
+    },
+  };
+}
+
 function ScopeThreads({ project, bucket }: { project: Project; bucket: ScopeBucket }) {
   const { threads, scopes, api, navigation } = useWorkspace();
   const all = useStore(threads.all);
   const openId = useSelected(navigation.place, place => place.threadId);
-  const own = threads.ofProject(project.id, all).filter(thread => (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === bucket.id);
+  const own = threads.ofScope(project.id, bucket.id, all);
   const fold = (slice: ScopeSlice) => {
     const folded = bucket.collapsedSlices.includes(slice) ? bucket.collapsedSlices.filter(each => each !== slice) : [...bucket.collapsedSlices, slice];
     void scopes.change(project.id, () => api.invoke('scope:updateCollapse', project.id, bucket.id, { collapsedSlices: folded }));
   };
   if (!own.length) return <p className="none">No threads</p>;
-  return SLICES.map((slice, index) => {
-    const held = own.filter(thread => SLICES.findIndex(each => each.holds(thread)) === index);
+  return SLICES.map(slice => {
+    const held = own.filter(thread => sliceOf(thread) === slice.id);
     const folded = bucket.collapsedSlices.includes(slice.id);
     return held.length > 0 && (
       <div key={slice.id} role="group" aria-label={slice.name}>
         <button type="button" className="slice" aria-expanded={!folded} onClick={() => fold(slice.id)}><ChevronRight className="i fold" />{slice.name}<span className="fact">{held.length}</span></button>
-        {!folded && held.map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} />)}
+        {!folded && held.map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} list="scope" />)}
       </div>
     );
   });

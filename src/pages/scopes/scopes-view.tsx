@@ -27,6 +27,7 @@ export function ScopesView({ project }: { project: Project }) {
         <button type="button" className="quiet" onClick={() => setMaking(true)}><Plus className="i" />New scope</button>
       </div></header>
       <main className="talk settings"><div className="scroll" onKeyDown={moveThroughItems}><div><div className="col wide scopes">
+        <p className="fact">A scope is a place where threads work: the project’s folder, or a branch with files of its own.</p>
         {!board && <WorkingLine>Reading the scopes</WorkingLine>}
         {board?.buckets.filter(bucket => archived || bucket.archivedAt === undefined).map(bucket => <ScopeSection key={bucket.id} project={project} board={board} bucket={bucket} />)}
         {hidden.length > 0 && <button type="button" className="quiet" onClick={() => setArchived(!archived)}>{archived ? 'Hide the archived scopes' : `Show ${count(hidden.length, 'archived scope')}`}</button>}

@@ -2,10 +2,14 @@ import { descendingPlaces } from '../../lib/thread-order.ts';
 import { isOrchestrationChildThread } from '../../lib/thread-roles.ts';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { CreateThreadInput, Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
+import { sliceOf } from './scope-slices.ts';
 import { Store } from './store.ts';
 
+/** A thread has a place in its project's list and another one in its scope. */
+export type ThreadListKind = 'project' | 'scope';
 export type ThreadMap = ReadonlyMap<string, Thread>;
 
 const HISTORY_PAGE = 100;
@@ -83,21 +87,43 @@ export class Threads {
       .sort((a, b) => rank(a) - rank(b) || (this.#places.get(b.id) ?? 0) - (this.#places.get(a.id) ?? 0) || a.id.localeCompare(b.id));
   }
 
+  /** A scope has an order of its own; threads that nobody put anywhere lead. */
+  ofScope(projectId: string, scopeBucketId: string, all: ThreadMap = this.all.get()): Thread[] {
+    return this.ofProject(projectId, all).filter(thread => (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId)
+      .sort((a, b) => (a.scopeSortOrder ?? -1) - (b.scopeSortOrder ?? -1));
+  }
+
   /** The threads among which this one can change its place, as the list shows them. */
-  around(thread: Thread): Thread[] {
-    return this.ofProject(thread.projectId).filter(each => rank(each) === rank(thread));
+  around(thread: Thread, list: ThreadListKind = 'project'): Thread[] {
+    return list === 'project' ? this.ofProject(thread.projectId).filter(each => rank(each) === rank(thread))
+      : this.ofScope(thread.projectId, thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID).filter(each => sliceOf(each) === sliceOf(thread));
   }
 
   /** Moves a thread up or down among its like. */
-  step(thread: Thread, by: 1 | -1): Promise<void> {
-    const threads = this.around(thread);
+  step(thread: Thread, by: 1 | -1, list: ThreadListKind = 'project'): Promise<void> {
+    const threads = this.around(thread, list);
     const at = threads.findIndex(({ id }) => id === thread.id);
     const to = at + by;
-    return to < 0 || to >= threads.length ? Promise.resolve() : this.sort(threads.toSpliced(at, 1).toSpliced(to, 0, thread));
+    return to < 0 || to >= threads.length ? Promise.resolve() : this.sort(threads.toSpliced(at, 1).toSpliced(to, 0, thread), list);
   }
 
-  /** Gives threads of one project and rank a new order. The list shows it at once. */
-  async sort(threads: readonly Thread[]): Promise<void> {
+  /** Gives threads that stand together a new order. The list shows it at once. */
+  sort(threads: readonly Thread[], list: ThreadListKind = 'project'): Promise<void> {
+    return list === 'project' ? this.#sortInProject(threads) : this.#sortInScope(threads);
+  }
+
+  async #sortInScope(threads: readonly Thread[]): Promise<void> {
+    const [first] = threads;
+    if (!first) return;
+    const { projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID } = first;
+    const before = this.ofScope(projectId, scopeBucketId);
+    const sorted = [...threads];
+    const after = before.map(thread => (threads.some(({ id }) => id === thread.id) ? sorted.shift() ?? thread : thread));
+    this.put(after.map((thread, scopeSortOrder) => ({ ...thread, scopeSortOrder })));
+    this.put(await this.#notices.attempt(() => this.#api.invoke('thread:reorderScope', projectId, scopeBucketId, after.map(({ id }) => id))) ?? before);
+  }
+
+  async #sortInProject(threads: readonly Thread[]): Promise<void> {
     const [first] = threads;
     if (!first) return;
     const before = threads.map(({ id }) => this.#places.get(id) ?? 0);

@@ -3,9 +3,7 @@ import type { Project } from '../../lib/types/project.ts';
 import { pickIconFile, type IconFile } from '../state/icon-file.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { FormDialog } from '../ui/form-dialog.tsx';
-import { LookFields } from '../ui/look-fields.tsx';
-import { LookMark } from '../ui/look-mark.tsx';
+import { LookDialog } from '../ui/look-dialog.tsx';
 import { lookOf } from './project-mark.tsx';
 
 /** Asks for the colour and the icon by which the reader knows a project. */
@@ -26,9 +24,8 @@ export function ProjectLook({ project, onClose }: { project: Project; onClose: (
     picked === 'stored' ? undefined : picked && 'picture' in picked ? picked.picture : null,
   );
   return (
-    <FormDialog title="Colour and icon" confirm="Save" onSubmit={save} onClose={onClose}>
-      <p className="looked"><LookMark look={look} picture={picture} /><b className="cut">{project.name}</b><span className="push" /><button type="button" className="quiet" onClick={choose}>Take it from a file</button></p>
-      <LookFields look={look} own={picture} onChange={next => { if (next.color === look.color) setPicked(null); setLook(next); }} />
-    </FormDialog>
+    <LookDialog name={project.name} look={look} picture={picture} onChange={next => { if (next.color === look.color) setPicked(null); setLook(next); }} onSave={save} onClose={onClose}>
+      <button type="button" className="quiet" onClick={choose}>Take it from a file</button>
+    </LookDialog>
   );
 }

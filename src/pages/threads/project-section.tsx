@@ -54,7 +54,7 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
       {search.active
         ? <Results found={search.found} query={search.text ?? ''} openId={openId} />
         : <>
-          {threads.slice(0, shown).map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} movable />)}
+          {threads.slice(0, shown).map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} list="project" />)}
           {!threads.length && <p className="none">No threads yet</p>}
           {hidden > 0 && <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(shown + PAGE)}><span className="name">Show {hidden} more</span></button>}
           {!hidden && threads.length >= PAGE && older !== 'none' && (

@@ -3,9 +3,11 @@ import { memo, useRef, useState, type KeyboardEvent } from 'react';
 import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { highlight } from '../palette/matching.tsx';
+import { sliceOf } from '../state/scope-slices.ts';
 import { chordOf, showKeys } from '../state/shortcuts.ts';
 import { useSelected } from '../state/store.ts';
 import type { ThreadHit } from '../state/thread-search.ts';
+import type { ThreadListKind } from '../state/threads.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
@@ -21,8 +23,8 @@ const DOWN = 'Mod Shift ArrowDown';
 interface Props {
   thread: Thread;
   open: boolean;
-  /** The list stands in the order that the reader can change. */
-  movable?: boolean;
+  /** The list in which the reader can give the thread another place. */
+  list?: ThreadListKind;
   /** Says below its title what the thread waits for. */
   explained?: boolean;
   /** The thread was found, and perhaps words in its conversation. */
@@ -30,7 +32,7 @@ interface Props {
   query?: string;
 }
 
-export const ThreadItem = memo(function ThreadItem({ thread, open, movable = false, explained = false, found, query = '' }: Props) {
+export const ThreadItem = memo(function ThreadItem({ thread, open, list, explained = false, found, query = '' }: Props) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
   const counts = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
@@ -47,15 +49,15 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, movable = fal
     }} />;
   }
   return (
-    <ContextMenu entries={threadEntries(workspace, thread, () => setRenaming(true))}>
+    <ContextMenu entries={threadEntries(workspace, thread, () => setRenaming(true), list)}>
       <button ref={button} type="button" className={`item ${face.tone}`} title={[thread.title, pause?.reason].filter(Boolean).join('\n')} aria-current={open || undefined} tabIndex={open ? 0 : -1}
-        {...(movable && { draggable: true, 'data-line': thread.id, 'data-among': thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest' })}
+        {...(list && { draggable: true, 'data-line': thread.id, 'data-among': list === 'scope' ? sliceOf(thread) : thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest' })}
         onClick={() => (found ? void workspace.openFound(found) : workspace.navigation.openThread(thread.id))}
         onKeyDown={event => {
           const chord = chordOf(event, workspace.api.windowInfo.platform);
           if (chord === 'F2') setRenaming(true);
           else if (chord === 'Delete') void workspace.threads.archive(thread);
-          else if (movable && (chord === UP || chord === DOWN)) void workspace.threads.step(thread, chord === UP ? -1 : 1);
+          else if (list && (chord === UP || chord === DOWN)) void workspace.threads.step(thread, chord === UP ? -1 : 1, list);
           else return;
           event.preventDefault();
         }}>
@@ -69,9 +71,9 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, movable = fal
   );
 });
 
-export function threadEntries(workspace: Workspace, thread: Thread, rename: () => void): MenuEntry[] {
+export function threadEntries(workspace: Workspace, thread: Thread, rename: () => void, list: ThreadListKind = 'project'): MenuEntry[] {
   const { threads, api: { windowInfo: { platform } } } = workspace;
-  const around = threads.around(thread);
+  const around = threads.around(thread, list);
   return [
     { label: 'Rename', keys: 'F2', run: rename },
     { label: thread.pinned ? 'Unpin' : 'Pin', run: () => void threads.setPinned(thread, !thread.pinned) },
@@ -79,8 +81,8 @@ export function threadEntries(workspace: Workspace, thread: Thread, rename: () =
     thread.read
       ? { label: 'Mark as unread', disabled: !canMarkThreadUnread(thread.status), run: () => void threads.markUnread(thread) }
       : { label: 'Mark as read', run: () => void threads.markRead(thread) },
-    { label: 'Move up', keys: showKeys(UP, platform), apart: true, disabled: around[0]?.id === thread.id, run: () => void threads.step(thread, -1) },
-    { label: 'Move down', keys: showKeys(DOWN, platform), disabled: around.at(-1)?.id === thread.id, run: () => void threads.step(thread, 1) },
+    { label: 'Move up', keys: showKeys(UP, platform), apart: true, disabled: around[0]?.id === thread.id, run: () => void threads.step(thread, -1, list) },
+    { label: 'Move down', keys: showKeys(DOWN, platform), disabled: around.at(-1)?.id === thread.id, run: () => void threads.step(thread, 1, list) },
     { label: 'Copy as a new thread', apart: true, run: () => void threads.fork(thread).then(fork => { if (fork) workspace.navigation.openThread(fork.id); }) },
     ...otherProjects(workspace, thread),
     { label: 'Export to a file', run: () => void threads.export(thread) },

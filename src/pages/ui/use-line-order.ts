@@ -1,5 +1,8 @@
 import { useRef, type DragEvent, type HTMLAttributes } from 'react';
 
+/** Names a line while it is dragged through the window. */
+export const DRAGGED_LINE = 'application/x-line';
+
 interface Line {
   id: string;
   among: string | undefined;
@@ -26,7 +29,7 @@ export function useLineOrder(selector: string, onMove: (id: string, beside: stri
       if (!line?.dataset.line) return;
       event.stopPropagation();
       event.dataTransfer.effectAllowed = 'move';
-      event.dataTransfer.setData('application/x-line', line.dataset.line);
+      event.dataTransfer.setData(DRAGGED_LINE, line.dataset.line);
       showDragged(event.dataTransfer, line.querySelector('.name')?.textContent ?? '');
       dragged.current = { id: line.dataset.line, among: line.dataset.among };
     },
