@@ -1,8 +1,11 @@
 import { createPageApi, relayConnectivity } from './create-page-api.ts';
 import { connect } from './transport.ts';
+import { WordList } from './word-list.ts';
 
 const transport = connect();
+/** Whoever works in another language would see every word marked. */
+const spellchecker = navigator.language.startsWith('en') ? new WordList(async () => (await fetch('/words.txt')).text()) : undefined;
 if (transport) {
-  Object.defineProperty(globalThis, 'api', { value: createPageApi(transport), enumerable: true });
+  Object.defineProperty(globalThis, 'api', { value: createPageApi(transport, spellchecker), enumerable: true });
   relayConnectivity(transport, globalThis);
 }
