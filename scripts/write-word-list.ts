@@ -1,5 +1,6 @@
 import { createRequire } from 'node:module';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
+import dictionary from 'dictionary-en';
 
 interface Speller {
   /** Every form of every word, with the flags of the dictionary. */
@@ -7,8 +8,8 @@ interface Speller {
   correct(word: string): boolean;
 }
 
-const require = createRequire(import.meta.url);
-const createSpeller = require('nspell') as (affixes: Buffer, words: Buffer) => Speller;
+// The package has no types of its own.
+const createSpeller = createRequire(import.meta.url)('nspell') as (dictionary: { aff: Uint8Array; dic: Uint8Array }) => Speller;
 /** Everyday words of the people who use the app. */
 const OF_DEVELOPERS = `
   admin admins api apis args async auth autocomplete backend backends backport boolean booleans branchless bugfix bugfixes bytecode callback callbacks changelog changelogs checkbox checkboxes
@@ -28,8 +29,7 @@ const OF_DEVELOPERS = `
 
 /** Writes every English word form, one a line: looking words up needs no more, and reading a dictionary would stop a window for a third of a second. */
 export function writeWordList(path: string): void {
-  const dictionary = (name: string) => readFileSync(require.resolve(`dictionary-en/${name}`));
-  const speller = createSpeller(dictionary('index.aff'), dictionary('index.dic'));
+  const speller = createSpeller(dictionary);
   const words = Object.keys(speller.data).filter((word) => speller.correct(word));
   writeFileSync(path, [...new Set([...words, ...OF_DEVELOPERS.trim().split(/\s+/)])].join('\n'));
 }
