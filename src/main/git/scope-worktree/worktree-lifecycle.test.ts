@@ -8,7 +8,8 @@ vi.setConfig(GIT_TEST_TIMEOUT);
 const STALE = 'Confirmation token is stale; run preflight again';
 
 test('detaching takes the checkout away and keeps scope and branch, but no work that the user did not see', async () => {
-  await using fixture = await worktreeFixture();
+  let isBusy = false;
+  await using fixture = await worktreeFixture({ activeProcesses: { hasActiveProcessesFor: () => isBusy } });
   const { repo, git, commit, service, create, rootOf, scopeFolder } = fixture;
   const { target, path } = await create('Work');
   commit(path, 'b.txt', 'two');
@@ -27,9 +28,9 @@ test('detaching takes the checkout away and keeps scope and branch, but no work 
   await expect(service.confirmDetach(target, other, true)).rejects.toThrow('Confirmation token was for delete-scope, not detach');
   await expect(service.confirmDeleteScope(target, other, false)).rejects.toThrow(STALE);
 
-  // More work since the user looked, even in a file that was on the list.
+  // More work since the user looked, even in a file that was on the list, or somebody who has just begun.
   for (const change of [
-    () => writeFileSync(join(path, 'new.txt'), 'much more'), () => writeFileSync(join(path, 'newer.txt'), ''), () => commit(path, 'c.txt', 'three'),
+    () => writeFileSync(join(path, 'new.txt'), 'much more'), () => writeFileSync(join(path, 'newer.txt'), ''), () => commit(path, 'c.txt', 'three'), () => { isBusy = true; },
   ]) {
     const { confirmationId } = await service.preflight('detach', target);
     change();
@@ -103,8 +104,12 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   const scopeThreads = {
     countThreadsInScope: async () => 2,
     deleteThreadsInScope: async () => void threads.push('deleted'),
-    moveThreadsOutOfScope: async () => void threads.push('moved'),
+    moveThreadsOutOfScope: async () => {
+      if (isAtWork) throw new Error('Stop this thread first');
+      threads.push('moved');
+    },
   };
+  let isAtWork = true;
   await using fixture = await worktreeFixture({ scopeThreads, activeProcesses: { hasActiveProcessesFor: () => true } });
   const { repo, git, commit, service, create, rootOf } = fixture;
   const project = { projectId: 'p', scopeBucketId: 'default' };
@@ -121,6 +126,10 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   await expect(service.confirmMerge(done.target, project, 'merge-keep', again.confirmationId)).rejects.toThrow('does not match the requested merge');
   await expect(service.mergePreflight(done.target, done.target, 'merge-keep')).rejects.toThrow('into itself');
 
+  const early = await service.mergePreflight(done.target, project, 'merge-move-to-default');
+  await expect(service.confirmMerge(done.target, project, 'merge-move-to-default', early.confirmationId)).rejects.toThrow('Stop this thread first');
+  expect((await service.health(done.target)).category).toBe('healthy');
+  isAtWork = false;
   const { confirmationId } = await service.mergePreflight(done.target, project, 'merge-move-to-default');
   expect(await service.confirmMerge(done.target, project, 'merge-move-to-default', confirmationId)).toEqual({ merged: true, conflicted: [] });
   expect(readFileSync(join(repo, 'b.txt'), 'utf8')).toBe('two');

@@ -38,11 +38,15 @@ export class Confirmations<Measured> {
   }
 }
 
+interface ScopeMeasurement extends WorkMeasurement {
+  isBusy: boolean;
+}
+
 interface LifecycleRecord {
   action: ScopeLifecycleAction;
   target: ScopeTarget;
   /** By scope. */
-  work: ReadonlyMap<string, WorkMeasurement>;
+  work: ReadonlyMap<string, ScopeMeasurement>;
 }
 
 /** Everything that can destroy work in a managed checkout: measured first, then confirmed with the token of that measurement. */
@@ -76,7 +80,7 @@ export class WorktreeLifecycle {
       throw new Error('Cannot detach a worktree with uncommitted or unpushed work; confirm the forced detach first');
     }
     const repoPath = await this.#requireRepository(target.projectId);
-    await this.#assertNothingNew(worktree, repoPath, confirmed);
+    await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
     await removeWorktreeCheckout(repoPath, worktree.path, force);
     this.#host.scopes.detachManagedRoot(target.projectId, target.scopeBucketId);
   }
@@ -85,7 +89,7 @@ export class WorktreeLifecycle {
     const confirmed = this.#take(token, target, 'remove-worktree');
     const worktree = requireManaged(this.#host, target);
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
-    const now = await measureWork(worktree.path, worktree.descriptor.branch, repoPath);
+    const now = await this.#measureScope(target.projectId, worktree, repoPath);
     if (!force && hasWork(now)) throw new Error('Refusing to remove a worktree with dirty or unpushed work; force removal requires a separate confirmation');
     if (repoPath === undefined) throw new Error(REPOSITORY_REQUIRED);
     assertConfirmed(now, confirmed.get(target.scopeBucketId));
@@ -98,7 +102,7 @@ export class WorktreeLifecycle {
     const confirmed = this.#take(token, target, 'delete-scope');
     const worktree = requireManaged(this.#host, target);
     const repoPath = await this.#requireRepository(target.projectId);
-    await this.#assertNothingNew(worktree, repoPath, confirmed);
+    await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
     await removeWorktreeCheckout(repoPath, worktree.path, true);
     await settleThreads?.();
     if (deleteBranch) {
@@ -112,7 +116,7 @@ export class WorktreeLifecycle {
     const worktree = requireManaged(this.#host, target);
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
     if (repoPath === undefined) throw new Error('Project not found');
-    await this.#assertNothingNew(worktree, repoPath, confirmed);
+    await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
     await removeWorktreeCheckout(repoPath, worktree.path, false).catch((cause: unknown) => {
       throw new Error(`Branch deletion needs its worktree removed first, and that checkout could not be removed. (${messageOf(cause)})`, { cause });
     });
@@ -130,7 +134,7 @@ export class WorktreeLifecycle {
     if (worktrees.length === 0) return;
     const repoPath = await localProjectPath(this.#host.projects, projectId);
     if (repoPath === undefined) throw new Error(`${REPOSITORY_REQUIRED}s`);
-    for (const worktree of worktrees) await this.#assertNothingNew(worktree, repoPath, confirmed);
+    for (const worktree of worktrees) await this.#assertNothingNew(projectId, worktree, repoPath, confirmed);
     for (const { path } of worktrees) await removeWorktreeCheckout(repoPath, path, true);
   }
 
@@ -141,21 +145,26 @@ export class WorktreeLifecycle {
   /** Of one worktree, or of all that a project has. */
   async #measure(
     { projectId }: ScopeTarget, worktrees: readonly ManagedWorktree[],
-  ): Promise<{ snapshot: ScopeLifecycleSnapshot; work: Map<string, WorkMeasurement> }> {
+  ): Promise<{ snapshot: ScopeLifecycleSnapshot; work: Map<string, ScopeMeasurement> }> {
     const repoPath = await localProjectPath(this.#host.projects, projectId);
     const registrations = repoPath === undefined ? [] : await listWorktrees(repoPath).catch(() => []);
-    const work = new Map<string, WorkMeasurement>();
+    const work = new Map<string, ScopeMeasurement>();
     const snapshot: ScopeLifecycleSnapshot = { dirtyFiles: [], unpushedCommits: 0, branchOwnedByWorktree: worktrees.length > 0, hasActiveProcesses: false };
     for (const worktree of worktrees) {
-      const { bucket, descriptor, path } = worktree;
-      const measured = await measureWork(path, descriptor.branch, repoPath);
+      const { bucket } = worktree;
+      const measured = await this.#measureScope(projectId, worktree, repoPath);
       work.set(bucket.id, measured);
       snapshot.dirtyFiles.push(...measured.dirtyFiles.map((file) => worktrees.length > 1 ? `${bucket.name}: ${file}` : file));
       snapshot.unpushedCommits += measured.unpushedCommits;
       snapshot.branchOwnedByWorktree &&= isRegistered(registrations, worktree);
-      snapshot.hasActiveProcesses ||= await this.hasActiveProcesses({ projectId, scopeBucketId: bucket.id });
+      snapshot.hasActiveProcesses ||= measured.isBusy;
     }
     return { snapshot, work };
+  }
+
+  async #measureScope(projectId: string, { bucket, descriptor, path }: ManagedWorktree, repoPath: string | undefined): Promise<ScopeMeasurement> {
+    const work = await measureWork(path, descriptor.branch, repoPath);
+    return { ...work, isBusy: await this.hasActiveProcesses({ projectId, scopeBucketId: bucket.id }) };
   }
 
   #take(token: string, target: ScopeTarget, action: ScopeLifecycleAction): LifecycleRecord['work'] {
@@ -172,9 +181,9 @@ export class WorktreeLifecycle {
     return repoPath;
   }
 
-  /** The user agreed to lose what was there then, not what came since. */
-  async #assertNothingNew({ bucket, descriptor, path }: ManagedWorktree, repoPath: string, confirmed: LifecycleRecord['work']): Promise<void> {
-    assertConfirmed(await measureWork(path, descriptor.branch, repoPath), confirmed.get(bucket.id));
+  /** The user agreed to lose what was there then, not what came since or is being made now. */
+  async #assertNothingNew(projectId: string, worktree: ManagedWorktree, repoPath: string, confirmed: LifecycleRecord['work']): Promise<void> {
+    assertConfirmed(await this.#measureScope(projectId, worktree, repoPath), confirmed.get(worktree.bucket.id));
   }
 }
 
@@ -194,8 +203,8 @@ function hasWork(work: WorkMeasurement | undefined): boolean {
   return !work || work.dirtyFiles.length > 0 || work.unpushedCommits > 0;
 }
 
-function assertConfirmed(now: WorkMeasurement, confirmed: WorkMeasurement | undefined): void {
-  if (!confirmed || holdsMore(now, confirmed)) throw new Error(STALE_TOKEN);
+function assertConfirmed(now: ScopeMeasurement, confirmed: ScopeMeasurement | undefined): void {
+  if (!confirmed || holdsMore(now, confirmed) || (now.isBusy && !confirmed.isBusy)) throw new Error(STALE_TOKEN);
 }
 
 function isRegistered(registrations: readonly WorktreeRegistration[], { descriptor, path }: ManagedWorktree): boolean {

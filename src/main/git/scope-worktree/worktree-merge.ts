@@ -31,6 +31,7 @@ interface MergeRecord {
   descriptor: WorktreeScopeRoot;
   sourcePath: string;
   work: WorkMeasurement;
+  hasActiveProcesses: boolean;
 }
 
 /** Brings the work of one scope into the checkout of another, and may remove the first one then. */
@@ -51,13 +52,14 @@ export class WorktreeMerge {
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
     const { branch: targetBranch } = await resolveMergeTargetRoot(this.#host, mergeTarget, repoPath);
     const work = await measureWork(sourcePath, descriptor.branch, repoPath);
+    const hasActiveProcesses = await this.#options.hasActiveProcesses(target);
     return {
       sourceProjectId: target.projectId, sourceScopeBucketId: target.scopeBucketId, mergeTargetScopeBucketId: mergeTarget.scopeBucketId,
       sourceBranch: descriptor.branch, targetBranch, mode,
       dirtyFiles: work.dirtyFiles, unpushedCommits: work.unpushedCommits,
-      hasActiveProcesses: await this.#options.hasActiveProcesses(target),
+      hasActiveProcesses,
       threadCount: await this.#options.scopeThreads?.countThreadsInScope(target.projectId, target.scopeBucketId) ?? 0,
-      ...this.#preflights.mint({ target, mergeTarget, mode, descriptor, sourcePath, work }),
+      ...this.#preflights.mint({ target, mergeTarget, mode, descriptor, sourcePath, work, hasActiveProcesses }),
     };
   }
 
@@ -72,7 +74,10 @@ export class WorktreeMerge {
       if (category !== 'healthy') throw new Error(`The merge target worktree is not healthy (${category}); fix it before merging`);
     }
     // Uncommitted work is not merged, and is lost with the checkout.
-    if (mode !== 'merge-keep' && holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work)) throw new Error(STALE_TOKEN);
+    if (mode !== 'merge-keep') {
+      const isNewlyBusy = !confirmed.hasActiveProcesses && await this.#options.hasActiveProcesses(target);
+      if (isNewlyBusy || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work)) throw new Error(STALE_TOKEN);
+    }
 
     const conflicted = await mergeBranch(into.path, branch);
     if (conflicted.length > 0) return { merged: false, conflicted };
@@ -87,9 +92,10 @@ export class WorktreeMerge {
     if (!isMerged || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), work)) {
       throw new Error(`The merge is done, but there is newer work on ${branch}, so its scope was kept`);
     }
+    // A thread at work refuses to move, and must then still have its folder.
+    if (mode === 'merge-move-to-default') await this.#options.scopeThreads?.moveThreadsOutOfScope(projectId, scopeBucketId);
     await removeWorktreeCheckout(repoPath, sourcePath, true);
     if (mode === 'merge-delete') await this.#options.scopeThreads?.deleteThreadsInScope(projectId, scopeBucketId);
-    else await this.#options.scopeThreads?.moveThreadsOutOfScope(projectId, scopeBucketId);
     await deleteBranchOf(repoPath, branch).catch((cause: unknown) => {
       throw new Error(`${branch} could not be deleted after the merge: ${messageOf(cause)}`, { cause });
     });
