@@ -71,7 +71,10 @@ async function start(databasePath = ':memory:') {
     projectManager,
     scopeManager,
     openWith: new OpenWithService(),
-    threadManager: { getThreadCapacity: () => Promise.reject(new Error('not asked here')), deleteAllThreadsInProject: async () => ({ swept: 0, unresolved: 0 }) },
+    threadManager: {
+      getThreadCapacity: () => Promise.reject(new Error('not asked here')), deleteAllThreadsInProject: async () => ({ swept: 0, unresolved: 0 }),
+      scopeThreads: { scopeOwnedThreads: async () => [] }, moveThreadIntoScope: () => Promise.reject(new Error('not asked here')),
+    },
   };
   const progress: string[] = [];
   const projectDeletion = new ProjectDeletionQueue(job => deleteProjectCascade(

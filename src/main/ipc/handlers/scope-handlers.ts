@@ -1,17 +1,24 @@
-import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
-import type { ScopeBoard, ThreadCapacity } from '../../../lib/types/scope.ts';
+import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../../lib/types/scope.ts';
+import type { ScopeBoard, ScopeTarget, ThreadCapacity } from '../../../lib/types/scope.ts';
 import { validateBoolean, validateEntityId, validateStringList } from '../../../lib/validation.ts';
 import type { Shell } from '../../../shell/index.ts';
 import type { ScopeManager } from '../../engines/scope-manager.ts';
+import { Logger } from '../../system/logger.ts';
 import { sendToRenderer } from '../renderer-delivery.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { validateScopeAppearancePatch, validateScopeCollapsePatch, validateScopeCreateInput, validateWorktreeDefaults } from '../validation/scope.ts';
+
+/** The threads of a scope that goes. */
+export interface LeavingThreads {
+  scopeThreads: { scopeOwnedThreads(projectId: string, scopeBucketId: string): Promise<readonly { id: string }[]> };
+  moveThreadIntoScope(projectId: string, threadId: string, scopeBucketId: string): Promise<unknown>;
+}
 
 export interface ScopeHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   shell: Pick<Shell, 'windows'>;
   scopeManager: ScopeManager;
-  threadManager: { getThreadCapacity(projectId: string): Promise<ThreadCapacity> };
+  threadManager: LeavingThreads & { getThreadCapacity(projectId: string): Promise<ThreadCapacity> };
 }
 
 /** A project's scope board, as pages show and arrange it. */
@@ -45,14 +52,24 @@ export function registerScopeHandlers({ ipc, shell, scopeManager, threadManager 
     change(project, scope, (...ids) => scopeManager.setArchive(...ids, validateBoolean(archived, 'Archived'))));
   ipc.handle('scope:setPinned', (_event, project, scope, pinned) =>
     change(project, scope, (...ids) => scopeManager.setPinned(...ids, validateBoolean(pinned, 'Pinned'))));
-  ipc.handle('scope:delete', (_event, project, scope) => change(project, scope, (projectId, scopeBucketId) => {
+  ipc.handle('scope:delete', async (_event, project, scope) => {
+    const target = { projectId: validateEntityId(project, 'Project ID'), scopeBucketId: validateEntityId(scope, 'Scope bucket ID') };
+    const { projectId, scopeBucketId } = target;
     const bucket = scopeManager.getBoard(projectId).buckets.find(({ id }) => id === scopeBucketId);
     // Its checkout, with work that may be nowhere else, would stay behind without a scope.
     if (bucket && isManagedScopeRoot(bucket.root)) throw new Error('Remove the work tree of this scope first');
-    return scopeManager.deleteBucket(projectId, scopeBucketId);
-  }));
+    if (scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID) await moveThreadsToDefault(threadManager, target);
+    return changed(scopeManager.deleteBucket(projectId, scopeBucketId), projectId, scopeBucketId);
+  });
   ipc.handle('scope:setWorktreeDefaults', (_event, project, defaults) => {
     const projectId = validateEntityId(project, 'Project ID');
     return changed(scopeManager.setWorktreeDefaults(projectId, validateWorktreeDefaults(defaults)), projectId);
   });
+}
+
+/** One by one, so that every window hears of each. The board takes in whoever can't move now. */
+export async function moveThreadsToDefault(threads: LeavingThreads, { projectId, scopeBucketId }: ScopeTarget): Promise<void> {
+  for (const { id } of await threads.scopeThreads.scopeOwnedThreads(projectId, scopeBucketId)) {
+    await threads.moveThreadIntoScope(projectId, id, DEFAULT_SCOPE_BUCKET_ID).catch((error: unknown) => Logger.info('A thread stayed behind in a deleted scope', error));
+  }
 }

@@ -9,16 +9,19 @@ import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { recordOf } from '../validation/fields.ts';
 import { validateScopeTarget } from '../validation/scope.ts';
 import { validateScopeAdoptInput, validateScopeWorktreeCreateInput, validateSourcePath } from '../validation/scope-worktree.ts';
+import { moveThreadsToDefault } from './scope-handlers.ts';
+import type { LeavingThreads } from './scope-handlers.ts';
 
 export interface ScopeWorktreeHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   scopeWorktrees: ScopeWorktreeService;
+  threadManager: LeavingThreads;
   /** What agents want to do to scopes and the user decides. */
   scopeConfirmations: { answer(requestId: string, approved: boolean): void };
 }
 
 /** The worktrees of scopes, as pages make, mend, merge and remove them. */
-export function registerScopeWorktreeHandlers({ ipc, scopeWorktrees, scopeConfirmations }: ScopeWorktreeHandlerContext): void {
+export function registerScopeWorktreeHandlers({ ipc, scopeWorktrees, threadManager, scopeConfirmations }: ScopeWorktreeHandlerContext): void {
   ipc.handle('scope:worktree:sourceInfo', (_event, project) => scopeWorktrees.sourceInfo(projectIdOf(project)));
   ipc.handle('scope:worktree:detectAdoptable', (_event, project, path) => scopeWorktrees.detectAdoptable(projectIdOf(project), validateSourcePath(path)));
   ipc.handle('scope:worktree:create', (event, scope, input) => {
@@ -44,8 +47,11 @@ export function registerScopeWorktreeHandlers({ ipc, scopeWorktrees, scopeConfir
     scopeWorktrees.confirmDetach(validateScopeTarget(scope), tokenOf(token), isForced(force)));
   ipc.handle('scope:worktree:confirmRemove', (_event, scope, token, force) =>
     scopeWorktrees.confirmRemoveWorktree(validateScopeTarget(scope), tokenOf(token), isForced(force)));
-  ipc.handle('scope:worktree:confirmDeleteScope', (_event, scope, token, deleteBranch) =>
-    scopeWorktrees.confirmDeleteScope(validateScopeTarget(scope), tokenOf(token), validateBoolean(deleteBranch, 'Delete branch')));
+  ipc.handle('scope:worktree:confirmDeleteScope', (_event, scope, token, deleteBranch) => {
+    const target = validateScopeTarget(scope);
+    const settleThreads = () => moveThreadsToDefault(threadManager, target);
+    return scopeWorktrees.confirmDeleteScope(target, tokenOf(token), validateBoolean(deleteBranch, 'Delete branch'), settleThreads);
+  });
   ipc.handle('scope:worktree:confirmDeleteBranch', (_event, scope, token) => scopeWorktrees.confirmDeleteBranch(validateScopeTarget(scope), tokenOf(token)));
   ipc.handle('scope:worktree:confirmDeleteProject', async (_event, project, token) => {
     const projectId = projectIdOf(project);
