@@ -143,7 +143,7 @@ describe('threads', () => {
     await page.getByRole('menuitem', { name: 'Colour and icon' }).click();
     await page.getByRole('radio', { name: 'Teal' }).click();
     await page.getByRole('radio', { name: 'database' }).click();
-    await page.getByRole('button', { name: 'Take it from a file' }).click();
+    await page.getByRole('button', { name: 'Use a picture or an SVG…' }).click();
     await page.getByRole('radio', { name: 'From a file' }).waitFor();
     await page.getByRole('button', { name: 'Save' }).click();
     await soon(() => callsOf(page, 'project:update')).toMatchObject([['ledger-api', { color: '#14b8a6', iconType: null, customSvg: expect.stringContaining('<path d="M1 1h14"/>') as string }]]);

@@ -25,7 +25,7 @@ export function ProjectLook({ project, onClose }: { project: Project; onClose: (
   );
   return (
     <LookDialog name={project.name} look={look} picture={picture} onChange={next => { if (next.color === look.color) setPicked(null); setLook(next); }} onSave={save} onClose={onClose}>
-      <button type="button" className="quiet" onClick={choose}>Take it from a file</button>
+      <button type="button" className="quiet" onClick={choose}>Use a picture or an SVG…</button>
     </LookDialog>
   );
 }

@@ -11,7 +11,7 @@ interface Props {
   onChange: (look: Look) => void;
   onSave: () => Promise<boolean | void>;
   onClose: () => void;
-  /** Stands beside the name. */
+  /** Other ways to an icon. */
   children?: ReactNode;
 }
 
@@ -19,8 +19,9 @@ interface Props {
 export function LookDialog({ name, look, picture, onChange, onSave, onClose, children }: Props) {
   return (
     <FormDialog title="Colour and icon" confirm="Save" onSubmit={onSave} onClose={onClose}>
-      <p className="looked"><LookMark look={look} picture={picture} /><b className="cut">{name}</b><span className="push" />{children}</p>
+      <p className="looked"><LookMark look={look} picture={picture} /><b className="cut">{name}</b></p>
       <LookFields look={look} own={picture} onChange={onChange} />
+      {children}
     </FormDialog>
   );
 }
