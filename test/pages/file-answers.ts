@@ -46,11 +46,20 @@ export function fileAnswers({ world }: StandIn): Handlers {
       texts[path] = '';
       return { name, path, kind: 'file' };
     },
-    'projectFiles:paste': (_projectId, from, _target, folder) => {
+    'projectFiles:rename': (_projectId, from, name) => {
+      const path = [...from.split('/').slice(0, -1), name].join('/');
+      texts[path] = textOf(from);
+      gone.add(from);
+      return { name, path, kind: 'file' };
+    },
+    'projectFiles:copyToClipboard': () => undefined,
+    'projectFiles:importPaths': () => [],
+    'projectFiles:dropPaths': () => [],
+    'projectFiles:paste': (_projectId, from, _target, folder, mode) => {
       const name = from.split('/').at(-1) ?? from;
       const path = folder ? `${folder}/${name}` : name;
       texts[path] = textOf(from);
-      gone.add(from);
+      if (mode === 'move') gone.add(from);
       gone.delete(path);
       return { name, path, kind: 'file' };
     },

@@ -26,10 +26,7 @@ export default function TextEditor({ path, file, files }: Props) {
 
   const start = useEffectEvent(() => file.editor ?? stateOf(saved.content));
   const isDirty = useEffectEvent((state: EditorState) => !state.doc.eq(textOf(saved.content, state)));
-  const onChange = useEffectEvent((view: EditorView) => {
-    const dirty = isDirty(view.state);
-    if (dirty !== file.dirty) files.keep(path, view.state, dirty);
-  });
+  const onChange = useEffectEvent(({ state }: EditorView) => files.keep(path, state, isDirty(state)));
   const onSave = useEffectEvent((view: EditorView) => void files.save(path, view.state.sliceDoc()));
 
   useEffect(() => {

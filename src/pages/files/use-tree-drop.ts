@@ -24,7 +24,7 @@ export function useTreeDrop({ tree }: WorkFolder, find: (path: string) => Projec
       const folder = folderAt(event);
       const moved = event.dataTransfer.getData(DRAGGED_PATH);
       if (moved) void tree.move(moved, folder);
-      else if (event.dataTransfer.files.length) void tree.bringIn([...event.dataTransfer.files], folder);
+      else if (event.dataTransfer.files.length) void tree.drop([...event.dataTransfer.files], folder);
     },
   };
 }

@@ -1,5 +1,6 @@
 import type { EditorState } from '@codemirror/state';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
 import { restOf, type FilePlace } from './file-place.ts';
 import type { Notices } from './notices.ts';
@@ -48,7 +49,16 @@ export class EditedFiles {
 
   keep(path: string, editor: EditorState, dirty: boolean): void {
     const known = this.all.get().get(path);
-    if (known) this.#change(path, { ...known, editor, dirty });
+    // Nobody needs to hear of every letter.
+    if (known?.dirty === dirty) known.editor = editor;
+    else if (known) this.#change(path, { ...known, editor, dirty });
+  }
+
+  /** What stood under an old name, or in a folder of that name, goes on under the new one. */
+  moved(from: string, to: string): void {
+    const now = (path: string) => (isWithinDirectory(from, path) ? to + path.slice(from.length) : path);
+    this.all.update(all => new Map([...all].map(([path, file]) => [now(path), file])));
+    this.shown.update(shown => shown && now(shown));
   }
 
   /** Answers whether it is saved. Should the file have changed meanwhile, both versions stand in the editor then. */
@@ -74,9 +84,10 @@ export class EditedFiles {
     await this.refresh(path);
   }
 
-  forget(path: string): void {
-    this.#change(path, undefined);
-    if (this.shown.get() === path) this.shown.set(null);
+  /** A file, or all in a folder. */
+  forget(gone: string): void {
+    this.all.update(all => new Map([...all].filter(([path]) => !isWithinDirectory(gone, path))));
+    this.shown.update(shown => (shown !== null && isWithinDirectory(gone, shown) ? null : shown));
   }
 
   #read(path: string): Promise<ProjectTextFile | null> {

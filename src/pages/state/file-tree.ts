@@ -1,8 +1,15 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
+import type { FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
+import type { EditedFiles } from './edited-files.ts';
 import { restOf, type FilePlace } from './file-place.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
+
+export interface CopiedEntry {
+  place: FilePlace;
+  path: string;
+  mode: FileTransferMode;
+}
 
 /** The files of a folder that threads work in, read folder by folder as somebody opens them. */
 export class FileTree {
@@ -11,13 +18,15 @@ export class FileTree {
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #place: FilePlace;
+  readonly #edited: Pick<EditedFiles, 'moved' | 'forget'>;
   readonly #folders = new Map<string, readonly ProjectFileEntry[]>();
   readonly #open = new Set<string>();
 
-  constructor(api: PageApi, notices: Notices, place: FilePlace) {
+  constructor(api: PageApi, notices: Notices, place: FilePlace, edited: Pick<EditedFiles, 'moved' | 'forget'>) {
     this.#api = api;
     this.#notices = notices;
     this.#place = place;
+    this.#edited = edited;
   }
 
   /** Names changed in these folders; in any of them when there are too many to name. */
@@ -56,30 +65,56 @@ export class FileTree {
     return this.#change(folder, () => this.#api.invoke(kind === 'file' ? 'projectFiles:createFile' : 'projectFiles:createDirectory', this.#place.projectId, folder, name, ...restOf(this.#place)));
   }
 
-  rename(path: string, name: string): Promise<ProjectFileEntry | undefined> {
-    return this.#change(folderAbove(path), () => this.#api.invoke('projectFiles:rename', this.#place.projectId, path, name, ...restOf(this.#place)));
+  async rename(path: string, name: string): Promise<ProjectFileEntry | undefined> {
+    const renamed = await this.#change(folderAbove(path), () => this.#api.invoke('projectFiles:rename', this.#place.projectId, path, name, ...restOf(this.#place)));
+    if (renamed) this.#edited.moved(path, renamed.path);
+    return renamed;
   }
 
   async move(path: string, folder: string): Promise<void> {
     const from = folderAbove(path);
     if (from === folder || folder === path || folder.startsWith(`${path}/`)) return;
-    const moved = await this.#change(from, () => this.#api.invoke('projectFiles:paste', this.#place.projectId, path, this.#place.projectId, folder, 'move', this.#place.scopeBucketId, this.#place.scopeBucketId, this.#place.threadId, this.#place.threadId));
+    const moved = await this.paste({ place: this.#place, path, mode: 'move' }, folder);
     if (!moved) return;
-    await this.reveal(moved.path);
-    await this.#read(folder);
+    await this.#read(from);
     this.#notices.add({ kind: 'info', message: `${moved.name} is in ${folder || 'the top folder'} now.`, action: { label: 'Move it back', run: () => void this.move(moved.path, from) } });
   }
 
+  /** Brings an entry of this folder, or of another that threads work in. */
+  async paste({ place, path, mode }: CopiedEntry, folder: string): Promise<ProjectFileEntry | undefined> {
+    const { projectId, scopeBucketId, threadId } = this.#place;
+    const pasted = await this.#change(folder, () => this.#api.invoke('projectFiles:paste', place.projectId, path, projectId, folder, mode, place.scopeBucketId, scopeBucketId, place.threadId, threadId));
+    if (pasted && mode === 'move' && place === this.#place) this.#edited.moved(path, pasted.path);
+    if (pasted) await this.reveal(pasted.path);
+    return pasted;
+  }
+
   /** Copies files from elsewhere on the computer. */
-  async bringIn(files: readonly File[], folder: string): Promise<void> {
-    await this.#change(folder, async () => {
-      const paths = await Promise.all(files.map(file => this.#api.registerFileSelection(file)));
-      return this.#api.invoke('projectFiles:importPaths', this.#place.projectId, paths.filter(Boolean), folder, ...restOf(this.#place));
+  async import(files: readonly File[], folder: string): Promise<void> {
+    await this.#change(folder, async () => this.#api.invoke('projectFiles:importPaths', this.#place.projectId, await this.#pathsOf(files), folder, ...restOf(this.#place)));
+  }
+
+  /** The same, but what already lies in this folder moves. */
+  async drop(files: readonly File[], folder: string): Promise<void> {
+    const dropped = await this.#change(folder, async () => this.#api.invoke('projectFiles:dropPaths', this.#place.projectId, await this.#pathsOf(files), folder, ...restOf(this.#place)));
+    for (const { entry, movedFrom } of dropped ?? []) {
+      if (movedFrom === undefined) continue;
+      this.#edited.moved(movedFrom, entry.path);
+      await this.#read(folderAbove(movedFrom));
+    }
+  }
+
+  async delete(path: string): Promise<void> {
+    await this.#change(folderAbove(path), async () => {
+      await this.#api.invoke('projectFiles:delete', this.#place.projectId, path, ...restOf(this.#place));
+      this.#edited.forget(path);
     });
   }
 
-  async delete(path: string): Promise<boolean> {
-    return await this.#change(folderAbove(path), async () => { await this.#api.invoke('projectFiles:delete', this.#place.projectId, path, ...restOf(this.#place)); return true; }) ?? false;
+  async #pathsOf(files: readonly File[]): Promise<string[]> {
+    const paths = await Promise.all(files.map(file => this.#api.registerFileSelection(file)));
+    if (!paths.some(Boolean)) throw new Error('Only files of this machine can be put here.');
+    return paths.filter(Boolean);
   }
 
   async #change<T>(folder: string, work: () => Promise<T>): Promise<T | undefined> {

@@ -2,8 +2,9 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { EditedFiles } from './edited-files.ts';
 import { keyOfPlace, placeOfThread, type FilePlace } from './file-place.ts';
-import { FileTree } from './file-tree.ts';
+import { FileTree, type CopiedEntry } from './file-tree.ts';
 import type { Notices } from './notices.ts';
+import { Store } from './store.ts';
 
 /** Threads of one scope see the same files, and the same unsaved ones. */
 export interface WorkFolder {
@@ -13,6 +14,8 @@ export interface WorkFolder {
 }
 
 export class WorkFolders {
+  /** What the next paste brings, in whatever folder. */
+  readonly copied = new Store<CopiedEntry | null>(null);
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #known = new Map<string, WorkFolder>();
@@ -27,7 +30,8 @@ export class WorkFolders {
     const place = placeOfThread(thread);
     const known = this.#known.get(keyOfPlace(place));
     if (known) return known;
-    const folder = { place, tree: new FileTree(this.#api, this.#notices, place), files: new EditedFiles(this.#api, this.#notices, place) };
+    const files = new EditedFiles(this.#api, this.#notices, place);
+    const folder = { place, tree: new FileTree(this.#api, this.#notices, place, files), files };
     this.#known.set(keyOfPlace(place), folder);
     return folder;
   }

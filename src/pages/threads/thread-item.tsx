@@ -103,15 +103,22 @@ function otherProjects({ projects, threads, navigation }: Workspace, thread: Thr
 
 /** Stands in place of the line it renames. */
 export function RenameField({ title, mark, onDone }: { title: string; mark?: React.ReactNode; onDone: (title: string | null) => void }) {
+  const answered = useRef(false);
+  const answer = (name: string | null) => {
+    // The field loses the focus as it goes, which is no second answer.
+    if (answered.current) return;
+    answered.current = true;
+    onDone(name);
+  };
   const keys = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
-    if (event.key === 'Enter') onDone(event.currentTarget.value.trim());
-    if (event.key === 'Escape') onDone(null);
+    if (event.key === 'Enter') answer(event.currentTarget.value.trim());
+    if (event.key === 'Escape') answer(null);
   };
   return (
     <div className="item renaming">
       {mark}
-      <input className="field" aria-label="New name" defaultValue={title} maxLength={240} autoFocus onFocus={event => event.currentTarget.select()} onKeyDown={keys} onBlur={event => onDone(event.currentTarget.value.trim())} />
+      <input className="field" aria-label="New name" defaultValue={title} maxLength={240} autoFocus onFocus={event => event.currentTarget.select()} onKeyDown={keys} onBlur={event => answer(event.currentTarget.value.trim())} />
     </div>
   );
 }

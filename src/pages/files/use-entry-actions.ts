@@ -1,0 +1,84 @@
+import { useState } from 'react';
+import type { DetectedEditor } from '../../lib/types/editor.ts';
+import type { FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
+import { restOf } from '../state/file-place.ts';
+import { folderAbove } from '../state/file-tree.ts';
+import { useStore } from '../state/store.ts';
+import type { WorkFolder } from '../state/work-folder.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import type { MenuEntry } from '../ui/menu.tsx';
+import { useCleanupEntry } from './use-cleanup-entry.ts';
+
+/** A name that is being written: of an entry, or of a new one in a folder. */
+export type Naming = { kind: 'rename'; path: string } | { kind: 'file' | 'directory'; path: string };
+
+/** What can be done with an entry of the tree; without one, with the folder that the tree shows. */
+export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming: Naming) => void) {
+  const workspace = useWorkspace();
+  const { api, folders, navigation, notices, terminals } = workspace;
+  const copied = useStore(folders.copied);
+  const cleanupEntry = useCleanupEntry(place);
+  const [editors, setEditors] = useState<readonly DetectedEditor[]>([]);
+
+  const folderFor = (entry: ProjectFileEntry | undefined): string => (entry?.kind === 'directory' ? entry.path : folderAbove(entry?.path ?? ''));
+  const open = (entry: ProjectFileEntry) => void (entry.kind === 'directory' ? tree.toggle(entry.path) : files.show(entry.path));
+  const remove = (entry: ProjectFileEntry) => workspace.asked.set({
+    title: `Move ${entry.name} to the trash?`, text: entry.kind === 'directory' ? 'The folder goes with everything in it.' : entry.path, confirm: 'Move it',
+    run: () => void tree.delete(entry.path),
+  });
+  const copy = ({ path }: ProjectFileEntry, mode: FileTransferMode) => {
+    folders.copied.set({ place, path, mode });
+    // Other programs get the file itself, where the desktop can hand one over.
+    void navigator.clipboard.writeText(path).then(() => api.invoke('projectFiles:copyToClipboard', place.projectId, [path], path, ...restOf(place))).catch(() => undefined);
+  };
+  /** What was copied last: here, or by another program. */
+  const paste = async (entry: ProjectFileEntry | undefined, clipboard?: DataTransfer | null) => {
+    const theirs = [...clipboard?.files ?? []];
+    if (theirs.length && clipboard?.getData('text/plain') !== copied?.path) return tree.import(theirs, folderFor(entry));
+    if (copied && await tree.paste(copied, folderFor(entry)) && copied.mode === 'move') folders.copied.set(null);
+  };
+  const openTerminal = ({ path }: ProjectFileEntry) => {
+    const thread = workspace.openThread();
+    if (!thread) return;
+    navigation.openDock('terminal');
+    terminals.open(thread.id, { directory: path });
+  };
+  const openWith = ({ path }: ProjectFileEntry, editor: DetectedEditor) => void notices.attempt(() => api.invoke('projectFiles:openInEditorWith', place.projectId, path, editor.id, place.scopeBucketId));
+
+  const outside = (entry: ProjectFileEntry): MenuEntry[] => {
+    // Threads with a folder of their own have no project that other programs could open.
+    const ofProject = place.threadId === undefined;
+    if (entry.kind === 'directory') return ofProject ? [{ label: 'Open a terminal here', run: () => openTerminal(entry) }] : [];
+    return [
+      { label: 'Open in editor', run: () => void workspace.openInEditor(entry.path) },
+      ...(ofProject && editors.length ? [{ label: 'Open with', entries: editors.map(editor => ({ label: editor.name, run: () => openWith(entry, editor) })) }] : []),
+      { label: 'Save a copy…', run: () => void notices.attempt(() => api.invoke('projectFiles:saveAs', place.projectId, entry.path, ...restOf(place))) },
+    ];
+  };
+
+  return {
+    open, remove, copy, paste,
+    /** It takes a moment to find the programs of this machine. */
+    prepareMenu: () => { if (!editors.length) api.invoke('editors:detect').then(found => setEditors(found.filter(({ available }) => available)), () => undefined); },
+    name: async (naming: Naming, name: string): Promise<ProjectFileEntry | undefined> => {
+      if (naming.kind === 'rename') return tree.rename(naming.path, name);
+      const entry = await tree.create(naming.kind, naming.path, name);
+      if (entry) await tree.reveal(entry.path);
+      if (entry?.kind === 'file') await files.show(entry.path);
+      return entry;
+    },
+    entries: (entry: ProjectFileEntry | undefined): MenuEntry[] => [
+      { label: 'New file…', run: () => ask({ kind: 'file', path: folderFor(entry) }) },
+      { label: 'New folder…', run: () => ask({ kind: 'directory', path: folderFor(entry) }) },
+      { label: 'Paste', disabled: !copied, run: () => void paste(entry) },
+      ...(entry ? [
+        { label: 'Cut', apart: true, run: () => copy(entry, 'move') },
+        { label: 'Copy', run: () => copy(entry, 'copy') },
+        { label: 'Copy the path', run: () => void navigator.clipboard.writeText(entry.path) },
+        { label: 'Rename', keys: 'F2', apart: true, run: () => ask({ kind: 'rename', path: entry.path }) },
+        { label: 'Move to the trash…', keys: 'Del', run: () => remove(entry) },
+        ...[...outside(entry), ...cleanupEntry(entry.path)].map((each, index) => ({ ...each, apart: index === 0 })),
+      ] : []),
+    ],
+  };
+}
