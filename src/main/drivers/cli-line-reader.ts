@@ -28,14 +28,6 @@ export class PersistentCliLineReader {
     this.#options = options;
   }
 
-  /** Takes the complete lines and answers the rest, to go before the next chunk. */
-  consumeLines(buffer: string, session: CliSessionRecord, projectPath: string, invocation?: RecordHook): string {
-    const end = buffer.lastIndexOf('\n') + 1;
-    if (end === 0) return buffer;
-    for (const line of buffer.slice(0, end - 1).split('\n')) this.consumeLine(line, session, projectPath, invocation);
-    return buffer.slice(end);
-  }
-
   consumeLine(line: string, session: CliSessionRecord, projectPath: string, invocation?: RecordHook): void {
     const text = trimLine(line);
     if (text === '') return;
@@ -53,16 +45,12 @@ export class PersistentCliLineReader {
     if (value !== undefined && value !== null) this.#consumeRecord(value, session, projectPath, invocation);
   }
 
-  consumeValue(value: unknown, session: CliSessionRecord, projectPath: string): void {
+  #consumeRecord(value: unknown, session: CliSessionRecord, projectPath: string, invocation: RecordHook): void {
+    invocation?.onJsonRecord?.(value);
     const result = this.#options.parse(value, { session, sessionId: session.id, projectPath });
     if (!result) return;
     if (result.nativeSessionId) session.nativeSessionId = result.nativeSessionId;
     this.#options.apply(result, session);
-  }
-
-  #consumeRecord(value: unknown, session: CliSessionRecord, projectPath: string, invocation: RecordHook): void {
-    invocation?.onJsonRecord?.(value);
-    this.consumeValue(value, session, projectPath);
   }
 }
 

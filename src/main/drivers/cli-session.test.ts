@@ -121,8 +121,9 @@ test('records are read between the noise of a harness', () => {
     log: { dev: (...args) => lines.push(args) },
   });
   const record = session('s');
-  const rest = reader.consumeLines('{"a":1}\r\n\r\n  \nworking… {"b":2}\n{"skip":1}\nnoise\n{"half"', record, '/p', { onJsonRecord: (value) => raw.push(value) });
-  expect(rest).toBe('{"half"');
+  for (const line of ['{"a":1}\r', '\r', '  ', 'working… {"b":2}', '{"skip":1}', 'noise']) {
+    reader.consumeLine(line, record, '/p', { onJsonRecord: (value) => raw.push(value) });
+  }
   expect(raw).toEqual([{ a: 1 }, { b: 2 }, { skip: 1 }]);
   expect([applied.length, record.nativeSessionId, lines]).toEqual([2, '{"b":2}', [['pi emitted a non-JSONL stdout line', 'noise']]]);
   reader.consumeLineIfPresent('warning {"b":2}', record, '/p');

@@ -51,11 +51,11 @@ function hostWith(answers: Record<string, Answer>) {
     deleteSession: async (_path, sessionId) => void left.push(sessionId),
   };
   const run = (...candidates: typeof cheap[]) => runOneShotWithCandidates(host, '/p', { settings }, candidates, 'Title?', sanitizeGeneratedTitle);
-  return { run, asked, left, blocks };
+  return { host, run, asked, left, blocks };
 }
 
 test('the first usable answer wins, and every try is on record', async () => {
-  const { run, asked, left } = hostWith({ cheap: { text: '...' }, own: { text: '"A title."' } });
+  const { host, run, asked, left } = hostWith({ cheap: { text: '...' }, own: { text: '"A title."' } });
   const outcome = await run(cheap, foreign, { ...settings }, cheap);
   expect(outcome).toMatchObject({ value: 'A title', authFailed: false });
   expect(outcome.attempts.map(({ attempt, modelId, fallbackReason }) => [attempt, modelId, fallbackReason])).toEqual([
@@ -63,6 +63,10 @@ test('the first usable answer wins, and every try is on record', async () => {
   ]);
   expect(asked[0]).toMatchObject({ readOnly: true, allowedTools: [], minimalContext: true, settings: { ...cheap, thinkingLevel: 'minimal', permissionLevel: 'auto_review' } });
   expect(left).toHaveLength(3);
+
+  const chosen = { ...settings, thinkingLevel: 'high', inferenceMode: 'fast' } as const;
+  await runOneShotWithCandidates(host, '/p', { settings: chosen, keepsEffort: true }, [], 'Ping', sanitizeGeneratedTitle);
+  expect(asked[3]?.settings).toEqual({ ...chosen, permissionLevel: 'auto_review' });
 });
 
 test('a rejected account retires its provider, a limit its model, but never the thread\'s own', async () => {

@@ -45,6 +45,12 @@ export interface OneShotOutcome<T> {
   attempts: TitleAttempt[];
 }
 
+export interface OneShotOptions {
+  settings: ThreadSettings;
+  /** Think and run as the settings say; otherwise as little as possible. */
+  keepsEffort?: boolean;
+}
+
 /** What a failure says about later attempts. */
 export interface HardFailureBlock {
   scope: 'model' | 'provider';
@@ -57,10 +63,10 @@ export interface HardFailureBlock {
  * known to refuse are passed over without starting anything.
  */
 export async function runOneShotWithCandidates<T>(
-  host: OneShotHost, projectPath: string, options: { settings: ThreadSettings }, candidates: readonly Partial<ModelCandidate>[], promptText: string,
+  host: OneShotHost, projectPath: string, { settings, keepsEffort = false }: OneShotOptions, candidates: readonly Partial<ModelCandidate>[], promptText: string,
   validate: (text: string) => T | null, timeoutMs = TITLE_GENERATION_TIMEOUT_MS, preparePrompt?: (candidate: ModelCandidate) => string,
 ): Promise<OneShotOutcome<T>> {
-  const { settings } = options;
+  const effort = { thinkingLevel: 'minimal', inferenceMode: 'normal', ...(keepsEffort && effortOf(settings)) } as const;
   const log = host.log ?? Logger;
   const list = distinctCandidates([...candidates, settings]);
   const fallbackKey = candidateKey(settings);
@@ -97,7 +103,7 @@ export async function runOneShotWithCandidates<T>(
     };
 
     try {
-      const response = await askOnce(host, projectPath, { ...settings, ...candidate }, prompt, timeoutMs);
+      const response = await askOnce(host, projectPath, { ...settings, ...candidate, ...effort }, prompt, timeoutMs);
       if (response?.error !== undefined) {
         log.dev(`${label} failed: ${response.error}`);
         if (!retire(response.error) && key !== fallbackKey) {
@@ -209,7 +215,7 @@ async function askOnce(host: OneShotHost, projectPath: string, settings: ThreadS
   try {
     const sent = host.sendPrompt(projectPath, {
       sessionId, text, attachments: [], readOnly: true, allowedTools: [], minimalContext: true,
-      settings: { ...settings, thinkingLevel: 'minimal', inferenceMode: 'normal', permissionLevel: 'auto_review' },
+      settings: { ...settings, permissionLevel: 'auto_review' },
     });
     await Promise.all([sent, completion.promise]);
     const { messages } = await host.requireSession(projectPath, sessionId);
@@ -220,6 +226,10 @@ async function askOnce(host: OneShotHost, projectPath: string, settings: ThreadS
     await settledWithin(host.deleteSession(projectPath, sessionId));
     host.titleTurns.unregister(sessionId);
   }
+}
+
+function effortOf({ thinkingLevel, inferenceMode }: ThreadSettings): Pick<ThreadSettings, 'thinkingLevel' | 'inferenceMode'> {
+  return { ...(thinkingLevel && { thinkingLevel }), ...(inferenceMode && { inferenceMode }) };
 }
 
 /** A hung harness must not hold up the run. */

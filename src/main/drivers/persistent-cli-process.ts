@@ -6,6 +6,8 @@ import type { HarnessProcess } from './harness-process.ts';
 
 /** After its end a harness's last output may still wait in the pipes; this long without a byte means that it is all here. */
 const DRAIN_QUIET_MS = 25;
+/** A helper that never falls silent must not hold the turn. */
+const DRAIN_MAX_ROUNDS = 80;
 const MAX_ERROR_TEXT = 4_000;
 
 export interface TurnProcessExit {
@@ -110,7 +112,7 @@ export class CliTurnProcess {
   }
 
   async #quiet(): Promise<void> {
-    for (let before = -1; before !== this.#bytes;) {
+    for (let before = -1, round = 0; before !== this.#bytes && round < DRAIN_MAX_ROUNDS; round += 1) {
       before = this.#bytes;
       await sleep(DRAIN_QUIET_MS);
     }

@@ -115,6 +115,19 @@ test('stopping works at every moment of a turn', async () => {
   await expect.poll(() => driver.events.length).toBe(1);
   await driver.abort(project, session);
   expect(driver.events.map(({ type }) => type)).toEqual(['message.part.updated', 'session.idle']);
+
+  // The old process still ends when the user changes their mind.
+  driver.events.length = 0;
+  await driver.sendPrompt(project, options(session, `trap 'sleep 0.5; exit' TERM; echo '{"text":"slow"}'; while true; do sleep 0.1; done`));
+  await expect.poll(() => driver.events.length).toBe(1);
+  const steering = driver.steerPrompt(project, options(session, `echo '{"text":"steered"}'`));
+  await new Promise(setImmediate);
+  await Promise.all([driver.abort(project, session), steering]);
+  expect(await driver.isSessionBusy(project, session)).toBe(false);
+  expect(driver.events.map(({ type }) => type)).toEqual(['message.part.updated', 'session.idle']);
+
+  driver.dispose();
+  await expect(driver.sendPrompt(project, options(session, ''))).rejects.toThrow('Script is shutting down');
 }, 15_000);
 
 test('a thread keeps one parked session, and a deleted one leaves no file', async () => {

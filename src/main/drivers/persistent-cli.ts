@@ -24,7 +24,7 @@ import {
 } from './cli-session.ts';
 import { type HarnessProcess, startHarnessProcess } from './harness-process.ts';
 import { describeHarnessExit, prepareHarnessInvocation, resolveHarnessRuntime } from './harness-runtime.ts';
-import { type OneShotOutcome, runOneShotWithCandidates } from './one-shot-runs.ts';
+import { type OneShotOptions, type OneShotOutcome, runOneShotWithCandidates } from './one-shot-runs.ts';
 import { CliTurnProcess, type TurnProcessExit, waitForProcessExit } from './persistent-cli-process.ts';
 import { type OutboundMessage, restartedPrompt } from './persistent-cli-text.ts';
 import { sanitizeAuxiliaryText, sanitizeGeneratedTitle, titlePrompt } from './prompt-text.ts';
@@ -96,6 +96,7 @@ export abstract class PersistentCliDriver implements AgentDriver {
   /** Their running process has reported a failure or a wait by itself. */
   readonly #structuredProcessIssues = new Set<string>();
   readonly #seenInteractions = new Set<string>();
+  #isDisposed = false;
   #listener: ((event: AgentEvent) => void) | undefined;
   #processObserver: ProcessObserver | undefined;
 
@@ -153,7 +154,7 @@ export abstract class PersistentCliDriver implements AgentDriver {
   }
 
   async sendHeartbeatPing(projectPath: string, { settings }: { settings: ThreadSettings }): Promise<OneShotOutcome<string>> {
-    const outcome = await this.oneShotWithCandidates(projectPath, { settings }, [], 'Answer with the single word: pong', sanitizeAuxiliaryText);
+    const outcome = await this.oneShotWithCandidates(projectPath, { settings, keepsEffort: true }, [], 'Answer with the single word: pong', sanitizeAuxiliaryText);
     if (outcome.value === null) throw new Error(outcome.attempts.at(-1)?.fallbackReason ?? `${this.name} did not answer`);
     return outcome;
   }
@@ -250,6 +251,8 @@ export abstract class PersistentCliDriver implements AgentDriver {
 
   async sendPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
     const { sessionId } = options;
+    // Work that was under way may want to go on, and nobody would end its process.
+    if (this.#isDisposed) throw new Error(`${this.name} is shutting down`);
     await this.requireSession(projectPath, sessionId);
     // Left over when the engine gave a silent turn up.
     if (this.#activeProcesses.has(sessionId)) await this.settleActiveProcess(sessionId);
@@ -297,7 +300,7 @@ export abstract class PersistentCliDriver implements AgentDriver {
     const previous = this.#activeTurnOptions.get(sessionId);
     const turn = this.#activeProcesses.get(sessionId);
     const isStateless = this.capabilities.nativeResume === false;
-    if (!previous || (!isStateless && !(turn?.running && !turn.stopRequested))) {
+    if (!previous || this.#startingTurns.has(sessionId) || (!isStateless && !(turn?.running && !turn.stopRequested))) {
       throw new Error(`No active ${this.name} turn is available to steer for session ${sessionId}`);
     }
     const shown = { text: options.text, attachments: options.attachments };
@@ -306,6 +309,8 @@ export abstract class PersistentCliDriver implements AgentDriver {
     try {
       turn?.stop();
       await turn?.settled;
+      // The user stopped the turn after all.
+      if (!this.#steeringSessions.has(sessionId)) return;
       if (isStateless && options.userMessageId) this.#outboundMessageOverrides.set(options.userMessageId, shown);
       const { userMessageId: _, ...turnOptions } = previous;
       await this.sendPrompt(projectPath, { ...turnOptions, ...sent, ...(options.userMessageId && { userMessageId: options.userMessageId }) });
@@ -323,6 +328,7 @@ export abstract class PersistentCliDriver implements AgentDriver {
     await this.requireSession(projectPath, sessionId);
     const start = this.#startingTurns.get(sessionId);
     if (start) start.stopped = true;
+    this.#steeringSessions.delete(sessionId);
     const turn = this.#activeProcesses.get(sessionId);
     if (!turn) return;
     turn.stop();
@@ -389,7 +395,7 @@ export abstract class PersistentCliDriver implements AgentDriver {
   }
 
   protected async oneShotWithCandidates<T>(
-    projectPath: string, options: { settings: ThreadSettings; parentSessionId?: string }, candidates: readonly ModelCandidate[], promptText: string,
+    projectPath: string, options: OneShotOptions & { parentSessionId?: string }, candidates: readonly ModelCandidate[], promptText: string,
     validate: (text: string) => T | null, timeoutMs = TITLE_GENERATION_TIMEOUT_MS, preparePrompt?: (candidate: ModelCandidate) => string,
   ): Promise<OneShotOutcome<T>> {
     if (!await this.auxiliaryTransportReady(options)) return { value: null, authFailed: true, attempts: [] };
@@ -426,6 +432,7 @@ export abstract class PersistentCliDriver implements AgentDriver {
   async restartRuntime(): Promise<void> {}
 
   dispose(): void {
+    this.#isDisposed = true;
     for (const start of this.#startingTurns.values()) start.stopped = true;
     const turns = [...this.#activeProcesses.values()];
     this.#activeProcesses.clear();
