@@ -52,6 +52,7 @@ test.each([
 test('a bare failure becomes an issue a person can read', () => {
   expect(presentProviderError('Error: 400 {"message":"Bad\\n input"}')).toEqual({ message: 'Bad input', rawError: 'Error: 400 {"message":"Bad\\n input"}' });
   expect(presentProviderError('Plain.')).toEqual({ message: 'Plain.' });
+  expect(presentProviderError('429 {"type":"error","error":{"message":"Slow down"}} (retried)').message).toBe('Slow down');
   expect(harnessFailureIssue(new Error('unauthorized'), 'pi', 'Pi')).toEqual({
     kind: 'authentication', message: 'Pi sign-in expired. Sign in again, then retry this message.', rawError: 'unauthorized', harnessId: 'pi', retryable: true,
   });

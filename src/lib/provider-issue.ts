@@ -106,9 +106,17 @@ const MAX_PRESENTED_LENGTH = 300;
 /** A failure in one readable line, with the raw text when that says more. */
 export function presentProviderError(raw: string): { message: string; rawError?: string } {
   const text = raw.trim();
-  const line = extractProviderErrorEnvelope(text).message.replace(/^(?:Uncaught )?Error:\s*/i, '').replace(/\s+/g, ' ').trim();
+  const line = statedReason(text).replace(/^(?:Uncaught )?Error:\s*/i, '').replace(/\s+/g, ' ').trim();
   const message = cutText(line, MAX_PRESENTED_LENGTH, '…') || 'The provider failed without saying why.';
   return { message, ...(text !== '' && text !== message && { rawError: text }) };
+}
+
+/** Some services put their reason one level deeper, and harnesses words around it all. */
+function statedReason(text: string): string {
+  const payload = tryParse(text.slice(Math.max(0, text.indexOf('{')), text.lastIndexOf('}') + 1));
+  if (!isRecord(payload)) return text;
+  const { message, error } = payload;
+  return [message, isRecord(error) ? error['message'] : error].find((reason): reason is string => typeof reason === 'string' && reason.trim() !== '') ?? text;
 }
 
 /** The issue of a failure that comes as a bare error. */

@@ -1,4 +1,4 @@
-import { classifyProviderIssue, isUsageResetWaitIssue, presentProviderError } from '../../../lib/provider-issue.ts';
+import { harnessFailureIssue, isUsageResetWaitIssue } from '../../../lib/provider-issue.ts';
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
@@ -70,14 +70,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
 
   /** For a turn that failed before its harness could say why. */
   fallbackProviderIssue(harnessId: string, message: string, rawError?: string): ProviderIssue {
-    const kind = classifyProviderIssue(message);
-    const name = this.host.drivers.get(harnessId)?.name ?? harnessId;
-    return {
-      kind, harnessId,
-      message: kind === 'authentication' ? `${name} sign-in expired. Sign in again, then retry this message.` : presentProviderError(message).message,
-      rawError: rawError?.trim() || message.trim(),
-      retryable: kind !== 'billing',
-    };
+    return { ...harnessFailureIssue(message, harnessId, this.host.drivers.get(harnessId)?.name), rawError: rawError?.trim() || message.trim() };
   }
 
   removeHarnessAccount(accountId: string): Promise<boolean> {

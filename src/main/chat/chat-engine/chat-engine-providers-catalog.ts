@@ -162,5 +162,5 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
 }
 
 function signatureOf({ name, command, args }: AcpAgent): string {
-  return `${name}|${command}|${args.join(' ')}`;
+  return JSON.stringify([name, command, args]);
 }
