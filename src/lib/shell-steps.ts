@@ -80,6 +80,8 @@ export function shellSteps(command: string, cwd: string, resolve: ResolveOperand
   if (/[$`{}()]|(?!\t)\p{Cc}/u.test(command)) return undefined;
   // On Windows a backslash parts folders, but some shells there drop it, and others expand or join by these signs.
   if (isWindowsPath(cwd) ? /[%^,!']|\\(?![\w-])/.test(command) : command.includes('\\')) return undefined;
+  // An empty word is in no token, so the file behind it would pass for the pattern.
+  if (/grep.*(?:""|'')/.test(command)) return undefined;
   const segments = shellSegments(command);
   if (segments === undefined || segments.length === 0) return undefined;
   const folders = segmentFolders(segments, cwd, resolve);

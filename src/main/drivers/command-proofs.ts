@@ -7,8 +7,8 @@ import type { OwnedPaths } from './owned-paths.ts';
 
 export const MAX_PROVEN_COMMAND_LENGTH = MAX_READ_COMMAND_LENGTH;
 
-/** What a command does beside its proven removals: nothing, only harmless things, or what nobody can tell. */
-export type Remainder = 'nothing' | 'harmless' | 'unknown';
+/** What a command does beside its proven removals. */
+export type Remainder = 'nothing' | 'something';
 
 /** An entry of the folder a command runs in. */
 const PLAIN_NAME = /^(?!\.\.?$)[^\\/]+$/;
@@ -40,9 +40,10 @@ export function isScratchCommand(command: string, owned: OwnedPaths): boolean {
   });
 }
 
-/** A program that is named nothing but scratch; a path can hide in an option. */
+/** A program that is named nothing but scratch; a path can hide in an option, and in words such as `if=path` or `@path`. */
 function runsInside(operands: readonly string[], stays: (operands: readonly string[]) => boolean): boolean {
-  const named = operands.filter((operand) => !operand.startsWith('-'));
+  const named = operands.filter((operand) => !operand.startsWith('-'))
+    .flatMap((operand) => (/^https?:/i.test(operand) ? operand : [operand, ...operand.split(/[=@:,]/).filter((part) => part !== '')]));
   return !operands.some((operand) => operand.startsWith('-') && /[\\/=]|\.\./.test(operand)) && stays(named.length > 0 ? named : ['.']);
 }
 
@@ -91,12 +92,11 @@ function proveStep(step: ShellStep, owned: OwnedPaths, proof: RemovalProof): boo
       return ownOutput && !proof.changed && folders.every((folder) => owned.isConfinedCleaning(folder, effect.ignored));
     default: {
       const moves = effect.kind === 'writes' && effect.moves;
-      const harmless = ownOutput && (effect.kind === 'reads' || effect.kind === 'writes' && effect.operands.every(writesOwn));
-      if (!harmless) proof.remainder = 'unknown';
-      else if (proof.remainder === 'nothing') proof.remainder = 'harmless';
-      proof.changed ||= moves || effect.kind === 'runs';
       // What is moved in from elsewhere would be removed with the rest.
-      return (harmless || !moves) && !isDestructiveCommand(segment.text);
+      const isSafe = !moves || ownOutput && effect.operands.every(writesOwn);
+      proof.remainder = 'something';
+      proof.changed ||= moves || effect.kind === 'runs';
+      return isSafe && !isDestructiveCommand(segment.text);
     }
   }
 }
@@ -104,7 +104,8 @@ function proveStep(step: ShellStep, owned: OwnedPaths, proof: RemovalProof): boo
 /** A pattern for names in one folder takes no more than emptying that folder would. */
 function isScratchRemoval({ folders }: ShellStep, operand: string, owned: OwnedPaths): boolean {
   const [, folder = '.', name = operand] = /^(.*)[\\/]([^\\/]+)$/.exec(operand) ?? [];
-  const target = /[*?[\]]/.test(name) && !name.startsWith('.') && !name.includes('**') ? `${folder}/.` : operand;
+  // With a separator at its end, a pattern means what links lead to.
+  const target = /^(?!\.)[^\\/]*[*?[\]][^\\/]*$/.test(name) && !name.includes('**') ? `${folder}/.` : operand;
   return isReadableTarget(target) && folders.every((from) => from !== undefined && owned.isScratchPath(from, folder) && owned.isConfinedRemoval(from, target));
 }
 

@@ -11,14 +11,12 @@ const project = join(base, 'project');
 const outside = join(base, 'outside');
 
 const OWN = 'Auto-approved: the command removes only files inside this session\'s own workspace.';
-const ORDINARY = 'Auto Review   every permission that is not explicitly denied is auto-approved.';
 const SCRATCH = 'Auto-approved: the operation stays inside this thread\'s scratch folder.';
 
 beforeEach(() => {
   rmSync(base, { recursive: true, force: true });
-  for (const file of [
-    'outside/keep', 'outside/sub/keep', 'home/keep', 'project/build/a', 'project/build/out/a', 'project/src/a', 'project/.tdl/tmp/t/a', 'project/.tdl/work/plan',
-  ]) put(file, 'secret\n');
+  for (const file of ['outside/keep', 'outside/sub/keep', 'home/keep']) put(file, 'secret\n');
+  for (const file of ['build/a', 'build/out/a', 'src/a', '.tdl/tmp/t/a', '.tdl/work/plan']) put(`project/${file}`, 'own\n');
   put('project/rm', `#!/bin/sh\n/bin/rm -rf '${outside}/sub'\n`);
   put('project/wipe.py', `import shutil\nshutil.rmtree('${outside}/sub')\n`);
   // Stands in for programs that run another one, so that no test needs rights.
@@ -39,7 +37,7 @@ describe.skipIf(process.platform === 'win32')('what the policy calls the session
     'cd nowhere; rm -rf build', 'rm -rf link', 'find build -name a -delete', 'git clean -fd', 'cd build && git clean -fdx', 'rm -rf build | tail -3', 'rm -rf build; mkdir -p build/new',
   ])('%s', (command) => {
     expect(judge(command)).toBe(OWN);
-    expect(changesOutside(command)).toBe(false);
+    expect(reachesOutside(command)).toBe(false);
   });
 
   // Each of these would reach a file outside, as the shell shows.
@@ -54,6 +52,7 @@ describe.skipIf(process.platform === 'win32')('what the policy calls the session
     'rm -rf link/', 'rm -rf link/sub', 'cd link && rm -rf sub', 'cd link && find . -name keep -delete', 'cd link/sub && find .. -name keep -delete', 'rm -rf lin?/sub', 'find link/ -name keep -delete', 'find -L link -name keep -delete', 'ln -s ../outside new; rm -rf new/sub', 'rm -rf link/../home/keep',
     // Programs that run others.
     'rm -rf build; sudo rm -rf ../outside/sub', 'rm -rf build; env rm -rf ../outside/sub', 'rm -rf build; (cd ../outside && rm -rf sub)', 'rm -rf build; if true; then rm -rf ../outside/sub; fi', 'rm -rf build; eval "rm -rf ../outside/sub"',
+    'rm -rf build; exec rm -rf ../outside/sub', 'rm -rf build; command rm -rf ../outside/sub', 'rm -rf build; timeout 5 rm -rf ../outside/sub', 'rm -rf build; nohup rm -rf ../outside/sub',
     'rm -rf build; echo ../outside/sub | xargs rm -rf', 'rm -rf build; sh -c "rm -rf ../outside/sub"', './rm -rf build', 'PATH=.:$PATH rm -rf build', 'PATH=.:/bin; rm -rf build', 'CDPATH=..; cd outside && rm -rf sub', 'trap "rm -rf ../outside/sub" EXIT; rm -rf build',
     'find . -maxdepth 0 -exec rm -rf ../outside/sub \';\'', 'rm -rf build; python3 -c "import shutil; shutil.rmtree(\'../outside/sub\')"', 'bash <<END\nrm -rf ../outside/sub\nEND',
     // Output.
@@ -62,37 +61,46 @@ describe.skipIf(process.platform === 'win32')('what the policy calls the session
     'git -C ../outside init -q && git -C ../outside clean -fdx', 'git init -q ../outside && cd ../outside && git clean -fdx',
   ])('asks about: %s', (command) => {
     expect(judge(command)).toMatch(/^Recursive or destructive command requires explicit approval: /);
-    expect(changesOutside(command)).toBe(true);
+    expect(reachesOutside(command)).toBe(true);
   });
 
-  it.each(['rm -rf build && npm run build', 'cp build/a link/keep && rm -rf build', 'rm -rf build; echo x > ../outside/keep'])('passes, but not as the session\'s own: %s', (command) => {
-    expect(judge(command)).toBe(ORDINARY);
+  it('leaves what else a command does to the other rules', () => {
+    for (const command of ['rm -rf build && npm run build', 'cp build/a link/keep && rm -rf build', 'rm -rf build; echo x > ../outside/keep']) expect(judge(command)).toBe(OWN);
   });
 
   it('asks when git works in another folder by its settings', () => {
     run('git config core.worktree ../../outside');
     expect(judge('git clean -fdx')).toMatch(/^Recursive or destructive/);
-    expect(changesOutside('git clean -fdx')).toBe(true);
+    expect(reachesOutside('git clean -fdx')).toBe(true);
   });
 
   it.each([
     'cd .tdl/tmp && mkdir -p x && cp t/a x/b && cat x/b', 'rm -rf .tdl/tmp/t', 'cd .tdl/tmp/t && rm -rf *', 'cd .tdl/tmp && echo hello > x', 'ls .tdl/tmp',
   ])('scratch: %s', (command) => {
     expect(judge(command, { scratchPaths: [join(project, '.tdl')] })).toBe(SCRATCH);
-    expect(changesOutside(command)).toBe(false);
-  });
-
-  it.each(['python3 wipe.py', 'node src/report.js src/a', 'ffmpeg -i src/a build/b', 'make'])('a chat may run in its own folder: %s', (command) => {
-    expect(judge(command, { scratchPaths: [project], workspaceRoots: [], restrictToAllowed: true })).toBe(SCRATCH);
+    expect(reachesOutside(command)).toBe(false);
   });
 
   // In a chat that owns its folder and may read nothing else.
+  const chat = { scratchPaths: [project], workspaceRoots: [], restrictToAllowed: true };
+  it.each(['python3 wipe.py', 'node src/report.js src/a', 'ffmpeg -i src/a build/b', 'make'])('a chat may run in its own folder: %s', (command) => {
+    expect(judge(command, chat)).toBe(SCRATCH);
+  });
+
+  const DENIED = /^(?:Work inside this chat workspace is already authorized|Recursive or destructive)/;
   it.each([
-    'cat link/keep', 'cat ../outside/keep', 'cat .*/outside/keep', 'cat {src/a,../outside/keep}', 'cat < ../outside/keep', 'grep -R secret .', 'cp src/a link/new', 'echo x > link/keep', 'mkdir link/new', 'mv link other && cat other/keep',
-    'python3 ../outside/wipe.py', 'python3 -c "print(1)"', 'python3 wipe.py ../outside/keep', 'make -C../outside', 'ffmpeg -i ../outside/keep src/b', 'sort -o ../outside/keep src/a', 'cd .tdl/tmp && env sh -c "rm -rf ../../../outside/sub"', 'cd link && cat keep', 'cat src/../link/keep',
+    'cat link/keep', 'cat ../outside/keep', 'cat {src/a,../outside/keep}', 'cat < ../outside/keep', 'cd link && cat keep', 'cat src/../link/keep', 'mv link other && cat other/keep', 'grep -R secret .', 'grep "" link/keep', 'dd if=link/keep',
+    'cp src/a link/new', 'echo x > link/keep', 'mkdir link/new', 'sort -o../outside/keep src/a', 'rm -rf */', 'rm -rf link/*/', 'rm -rf src/../../outside/*/',
+    'cd .tdl/tmp && env sh -c "rm -rf ../../../outside/sub"', 'python3 ../outside/wipe.py', 'rm -rf build; cat ~/keep', 'rm -rf build && cat link/keep',
   ])('never scratch: %s', (command) => {
-    const policy = { scratchPaths: [project], workspaceRoots: [], restrictToAllowed: true };
-    expect(judge(command, policy)).toMatch(/^(?:Work inside this chat workspace is already authorized|Recursive or destructive)/);
+    put('outside/wipe.py', 'print("secret")\n');
+    expect(judge(command, chat)).toMatch(DENIED);
+    expect(reachesOutside(command)).toBe(true);
+  });
+
+  it('asks a chat about what could lead outside', () => {
+    expect(['cat .*/outside/keep', 'python3 -c "print(1)"', 'python3 wipe.py ../outside/keep', 'make -C../outside', 'ffmpeg -i ../outside/keep src/b', 'curl file:///x', 'cc @../outside/keep']
+      .filter((command) => !DENIED.test(judge(command, chat)))).toEqual([]);
   });
 });
 
@@ -100,14 +108,16 @@ function judge(command: string, options: object = { workspaceRoots: [project] })
   return new PermissionPolicy({ projectRoot: project, mode: 'auto_review', ...options }).evaluate({ permission: 'bash', commands: [command] }).reason;
 }
 
-function changesOutside(command: string): boolean {
+/** Whether a command changes or shows what is not the project's. */
+function reachesOutside(command: string): boolean {
   const before = contents();
-  run(command);
-  return JSON.stringify(contents()) !== JSON.stringify(before);
+  const output = run(command);
+  return output.includes('secret') || JSON.stringify(contents()) !== JSON.stringify(before);
 }
 
-function run(command: string): void {
-  spawnSync('bash', ['-c', command], { cwd: project, env: { PATH: `${base}/bin:/usr/bin:/bin`, HOME: join(base, 'home') }, timeout: 10_000 });
+function run(command: string): string {
+  const env = { PATH: `${base}/bin:/usr/bin:/bin`, HOME: join(base, 'home') };
+  return spawnSync('bash', ['-c', command], { cwd: project, env, timeout: 10_000, encoding: 'utf8' }).stdout;
 }
 
 function contents(): [string, string][] {

@@ -67,6 +67,7 @@ describe('PermissionPolicy', () => {
   // A proven removal opens no way for what comes with it.
   it.each<[PolicyRequest, Partial<PermissionPolicyOptions>, RegExp]>([
     [{ permission: 'bash', commands: ['rm -rf ws/x; cat ~/notes'] }, { restrictToAllowed: true }, /^Work inside this chat/],
+    [{ permission: 'bash', commands: ['rm -rf ws/x'], path: '/h/notes' }, { restrictToAllowed: true }, /^Work inside this chat/],
     [{ permission: 'bash', commands: ['rm -rf ws/x'], path: '/h/.ssh/id_rsa' }, {}, /^Protected path/],
     [{ permission: 'bash', commands: ['rm -rf ws/x'], unclassifiedTool: 'frob' }, {}, /^"frob"/],
     [{ permission: 'bash', commands: ['rm -rf ws/x', 'rm -rf /h'] }, {}, /^Recursive or destructive command requires explicit approval: rm -rf \/h$/],

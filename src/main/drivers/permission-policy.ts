@@ -15,8 +15,6 @@ import { DEFAULT_PROTECTED_PATTERNS, protectedPathMatcher } from './protected-pa
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
 
-const AUTO_REVIEW_REASON = 'Auto Review   every permission that is not explicitly denied is auto-approved.';
-
 /** A request as the rules read it. */
 interface ReadRequest {
   /** Normalised. */
@@ -106,7 +104,7 @@ export class PermissionPolicy {
       return this.isAttachedRead(request) ? approve('Auto-approved: a read of a file the user attached to this chat.') : ask(restrictedDenial(risk));
     }
     const denial = this.getAutoReviewPathDenial(paths, risk) ?? unclassifiedDenial(unclassifiedTool);
-    return denial === undefined ? approve(AUTO_REVIEW_REASON) : ask(denial);
+    return denial === undefined ? approve('Auto Review   every permission that is not explicitly denied is auto-approved.') : ask(denial);
   }
 
   /** Removals of the session's own work pass, but open no way for what else the request does. */
@@ -116,12 +114,10 @@ export class PermissionPolicy {
     const remainders = commands.map((command) => readRemovals(command, this.owned));
     const unproven = commands.find((command, index) => remainders[index] === undefined && isDestructiveCommand(command));
     if (unproven !== undefined) return ask({ reason: `Recursive or destructive command requires explicit approval: ${unproven}`, risk: 'critical' });
-    if (this.restrictToAllowed && remainders.some((remainder) => remainder !== 'nothing')) return ask(restrictedDenial(risk));
     const others = paths.filter((path) => !this.owned.isConfinedDeletionTarget(this.owned.resolve(path)));
+    if (this.restrictToAllowed && (others.length > 0 || remainders.some((remainder) => remainder !== 'nothing'))) return ask(restrictedDenial(risk));
     const denial = this.getAutoReviewPathDenial(others, risk) ?? unclassifiedDenial(unclassifiedTool);
-    if (denial !== undefined) return ask(denial);
-    const isKnown = remainders.every((remainder) => remainder === 'nothing' || remainder === 'harmless');
-    return approve(isKnown ? 'Auto-approved: the command removes only files inside this session\'s own workspace.' : AUTO_REVIEW_REASON);
+    return denial === undefined ? approve('Auto-approved: the command removes only files inside this session\'s own workspace.') : ask(denial);
   }
 
   private isScratchScope({ permission, paths, commands }: ReadRequest): boolean {
