@@ -16,7 +16,7 @@ import { startCountdown, stopCountdown } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { recordPermissionDecision } from './permission-log.ts';
-import { isGatewayRequest, policyRequestOf } from './permission-request.ts';
+import { isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from './session-registry.ts';
 import { dropSessionCreations, trackToolCreations } from './tool-creations.ts';
 
@@ -67,6 +67,7 @@ export class ChatEnginePermissions extends EngineUnit {
   ): Promise<void> {
     const { state, threadManager, sessionRegistry } = this.host;
     const policy = await this.#judge(session, request, review);
+    const refusal = policy.approved || settleBrowserAction ? undefined : await this.#refusalOf(session, request);
     const thread = await threadManager.getThread(session.projectId, session.threadId);
     const isStopped = state.userAbortedSessions.has(session.sessionId) || !sessionRegistry.has(session.sessionId);
     if (isStopped) return settleBrowserAction?.(false);
@@ -84,8 +85,18 @@ export class ChatEnginePermissions extends EngineUnit {
     };
     const asksItself = isGatewayRequest(request, state.gatewayToolNames ?? new Set());
     if (policy.approved || asksItself) return this.#grant(card, asksItself ? 'gateway' : `policy:${policy.decision}`);
+    if (refusal !== undefined) {
+      await this.#tellDriver(card, this.#driverOf(card), 'reject', refusal);
+      return recordPermissionDecision(this.host, card, 'reject', 'policy:temporary-folder');
+    }
     state.pendingPermissions.set(card.request.id, card);
     await this.#surfaceForApproval(card);
+  }
+
+  /** What nobody needs to decide: the agent learns at once where else to work. */
+  async #refusalOf(session: SessionRecord, request: PermissionRequest): Promise<string | undefined> {
+    const { allowedPaths, scratchPaths, workspaceRoots } = await this.chatPermissionScope(session);
+    return tempFolderRefusal(request, [session.projectPath, ...allowedPaths, ...scratchPaths, ...workspaceRoots]);
   }
 
   async #judge(session: SessionRecord, request: PermissionRequest, review?: BrowserActionReview): Promise<PermissionDecision> {

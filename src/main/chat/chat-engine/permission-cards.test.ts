@@ -97,6 +97,17 @@ test('a look at the web passes, a command that is called one does not', async ()
   expect(await fixture.cards('t-one', 1)).toMatchObject([{ id: 'b' }]);
 });
 
+test('work in the system\'s temporary folder is refused with a better place, and raises no card', async () => {
+  await using fixture = await app();
+  const { claude, project } = fixture;
+  const remove = (id: string, command: string) => claude.ask({ sessionId: 'one', id, patterns: [command], metadata: { tool: 'Bash', input: { command } } });
+  remove('a', 'rm -r /var/tmp/x');
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(project, 'a', 'reject', expect.stringContaining('("/var/tmp"), which is banned'), 'one'));
+  remove('b', `rm -r ${project}/old`);
+  expect(await fixture.cards('t-one', 1)).toMatchObject([{ id: 'b' }]);
+  expect(await fixture.status('t-one')).not.toBe('interrupted');
+});
+
 test('a rejection ends the turn, one with an instruction goes on, and a thread waits for the last of its cards', async () => {
   await using fixture = await app();
   const { claude, engine, reply } = fixture;

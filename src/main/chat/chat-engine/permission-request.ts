@@ -1,3 +1,4 @@
+import { tempWorkspaceReferences, tempWorkspaceRefusal } from '../../../lib/temp-workspace.ts';
 import { isPermissionToolName, isQuestionToolName, isTodoToolName, normalizedToolName, normalizeInteractionName, toolNameSegments } from '../../../lib/tool-names.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PolicyRequest } from '../../../lib/types/permission.ts';
@@ -23,6 +24,16 @@ export function policyRequestOf({ permission, patterns, metadata }: PermissionRe
     permission, paths, commands,
     ...(!isVerified(tool, isShell, commands, paths) && { unclassifiedTool: tool }),
   };
+}
+
+/**
+ * What an agent hears that wants to work in the system's folder for temporary files. The conversation's own folders may lie
+ * there too, and so may what the user named.
+ */
+export function tempFolderRefusal(request: PermissionRequest, ownFolders: readonly string[]): string | undefined {
+  const { commands = [], paths = [] } = policyRequestOf(request);
+  const references = tempWorkspaceReferences([...commands, ...paths].map((text) => ownFolders.reduce((rest, folder) => rest.replaceAll(folder, '.'), text)));
+  return references.length === 0 ? undefined : tempWorkspaceRefusal(references, '.tdl/tmp');
 }
 
 /** Whether the request shows all that the tool could do. */
