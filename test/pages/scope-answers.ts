@@ -1,10 +1,16 @@
-import type { ScopeBoard, ScopeBucket, ScopeTarget, WorktreeScopeRoot } from '../../src/lib/types/scope.ts';
+import type { ScopeBoard, ScopeBucket, ScopeTarget, ScopeWorktreeHealth, WorktreeScopeRoot } from '../../src/lib/types/scope.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
 
 const worktree = (branch: string, setup: WorktreeScopeRoot['setup'] = { state: 'succeeded', commands: [] }): WorktreeScopeRoot => ({
   kind: 'worktree', directoryName: branch.replace('/', '-'), branch, baseBranch: 'main', baseCommit: 'c0ffee', createdAt: Date.now(), environmentMode: 'copy', setup,
 });
 const bucket = (id: string, name: string, root: ScopeBucket['root']): ScopeBucket => ({ id, name, sortOrder: 0, collapsed: false, collapsedSlices: [], root });
+
+/** The folder named "gone" is. */
+function healthOf({ root }: ScopeBucket): ScopeWorktreeHealth {
+  if (root.kind === 'project') return { category: 'not-managed' };
+  return { category: root.directoryName === 'gone' ? 'missing' : 'healthy' };
+}
 
 export function makeBoard(projectId: string): ScopeBoard {
   return {
@@ -50,7 +56,12 @@ export function scopeAnswers(standIn: StandIn): Handlers {
       bucketOf(target).root = root;
       return root;
     },
-    'scope:worktree:health': target => ({ category: bucketOf(target).root.kind === 'worktree' ? 'healthy' : 'not-managed' }),
+    'scope:worktree:health': target => healthOf(bucketOf(target)),
+    'scope:worktree:repair': target => {
+      const found = bucketOf(target);
+      if (found.root.kind === 'worktree') found.root.directoryName = found.id;
+      return healthOf(found);
+    },
     'scope:worktree:preflight': (action, target) => ({ ...work, action, ...target, confirmationId: 'token', createdAt: Date.now() }),
     'scope:worktree:confirmDetach': target => void change(target.projectId, target.scopeBucketId, { root: { kind: 'project' } }),
     'scope:worktree:confirmDeleteScope': target => void remove(target),

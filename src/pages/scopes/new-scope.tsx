@@ -10,8 +10,8 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 
 type Origin = 'branch' | 'pull-request' | 'existing' | 'folder';
 
-/** Asks what a new scope works on. */
-export function NewScope({ projectId, onClose, onMade }: { projectId: string; onClose: () => void; onMade?: (bucket: ScopeBucket) => void }) {
+/** Asks what a new scope works on, or one that has only had the project's folder so far. */
+export function NewScope({ projectId, bucket: existing, onClose, onMade }: { projectId: string; bucket?: ScopeBucket; onClose: () => void; onMade?: (bucket: ScopeBucket) => void }) {
   const { api, notices, scopes } = useWorkspace();
   const source = useSelected(scopes.sources, sources => sources.get(projectId));
   const defaults = useSelected(scopes.boards, boards => boards.get(projectId)?.worktreeDefaults);
@@ -26,7 +26,7 @@ export function NewScope({ projectId, onClose, onMade }: { projectId: string; on
   const hasGit = source !== null;
   const origin = hasGit ? chosen : 'folder';
   const number = Number(request.replace(/^#/, ''));
-  const title = name.trim() || (origin === 'pull-request' && number ? `Pull request ${number}` : origin === 'existing' ? found?.branch ?? '' : '');
+  const title = existing?.name ?? (name.trim() || (origin === 'pull-request' && number ? `Pull request ${number}` : origin === 'existing' ? found?.branch ?? '' : ''));
   const complete: Record<Origin, boolean> = { branch: true, folder: true, existing: found?.adoptable ?? false, 'pull-request': Number.isInteger(number) && number > 0 && Boolean(remote.trim()) };
   const pick = () => void notices.attempt(async () => {
     const path = await api.invoke('dialog:pickFolder');
@@ -42,20 +42,25 @@ export function NewScope({ projectId, onClose, onMade }: { projectId: string; on
       existing: { sourcePath: found?.path ?? '', runSetup: false },
       folder: undefined,
     };
-    const bucket = await scopes.create(projectId, title, worktree[origin]);
+    const chosenTree = worktree[origin];
+    if (existing) {
+      if (chosenTree) void scopes.makeWorktree({ projectId, scopeBucketId: existing.id }, title, chosenTree);
+      return true;
+    }
+    const bucket = await scopes.create(projectId, title, chosenTree);
     if (bucket) onMade?.(bucket);
     return bucket !== undefined;
   };
 
   return (
-    <FormDialog title="New scope" confirm="Create" ready={Boolean(title) && complete[origin]} onSubmit={submit} onClose={onClose}>
-      <label className="line">Name<input className="field" autoFocus maxLength={120} value={name} onChange={event => setName(event.target.value)} /></label>
+    <FormDialog title={existing ? `A work tree for ${existing.name}` : 'New scope'} confirm="Create" ready={Boolean(title) && complete[origin]} onSubmit={submit} onClose={onClose}>
+      {!existing && <label className="line">Name<input className="field" autoFocus maxLength={120} value={name} onChange={event => setName(event.target.value)} /></label>}
       {hasGit && (
         <Choices label="What it works on" value={origin} onChange={setOrigin} choices={[
           { value: 'branch', label: 'A branch of its own', note: 'Its threads work in a separate work tree and disturb nobody.' },
           { value: 'pull-request', label: 'A pull request', note: 'To review it or to go on with it.' },
           { value: 'existing', label: 'A work tree that exists', note: 'It moves to the app’s own folder.' },
-          { value: 'folder', label: 'The project’s folder', note: 'Only groups threads.' },
+          ...(existing ? [] : [{ value: 'folder', label: 'The project’s folder', note: 'Only groups threads.' } as const]),
         ]} />
       )}
       {origin === 'branch' && <label className="line">Start from<input className="field" placeholder={source?.currentBranch ?? ''} value={branch} onChange={event => setBranch(event.target.value)} /></label>}

@@ -1,12 +1,8 @@
-import { isManagedScopeRoot, type ScopeBucket, type ScopeWorktreeHealth } from '../../lib/types/scope.ts';
+import { scopeWorktreeHealthGuidance } from '../../lib/scope-worktree-health.ts';
+import { isManagedScopeRoot, type ScopeBucket, type ScopeSetupStatus, type ScopeWorktreeHealth, type SetupCommandSpec } from '../../lib/types/scope.ts';
 import type { ScopeLifecycleSnapshot, WorktreeProgressEvent } from '../../lib/types/scope-worktree.ts';
 import { count } from '../ui/count.ts';
 import type { MarkName } from '../ui/mark.tsx';
-
-const AILMENTS: Partial<Record<ScopeWorktreeHealth['category'], string>> = {
-  missing: 'Its folder is gone', unregistered: 'Git does not know its folder any more', locked: 'Git holds its folder locked', prunable: 'Git takes its folder for gone',
-  'branch-mismatch': 'Another branch is checked out in it', 'path-mismatch': 'Its folder was moved', 'repository-unavailable': 'The project’s repository can’t be reached',
-};
 
 const STAGES: Partial<Record<WorktreeProgressEvent['stage'], string>> = {
   'discovering-repository': 'Looking at the repository', naming: 'Choosing its branch', 'creating-worktree': 'Checking its files out', 'persisting-association': 'Checking its files out',
@@ -18,24 +14,38 @@ export interface ScopeFacts {
   /** What is going on or the matter; empty when all is well. */
   state: string;
   remedy?: 'repair' | 'setup';
+  /** What helps, in whole sentences. */
+  advice?: string;
 }
 
 export function scopeFacts({ root }: ScopeBucket, health: ScopeWorktreeHealth | undefined, progress: WorktreeProgressEvent | undefined): ScopeFacts {
   if (progress) return { mark: 'run', state: [STAGES[progress.stage], commandAt(root, progress)].filter(Boolean).join(': ') };
   if (!isManagedScopeRoot(root)) return { mark: 'done', state: '' };
-  const ailment = health && AILMENTS[health.category];
-  if (ailment) return { mark: 'fail', state: ailment, ...(health.category !== 'repository-unavailable' && { remedy: 'repair' }) };
-  const { state, commands } = root.setup;
-  if (state === 'running') return { mark: 'run', state: `Setting it up: ${commandLine(commands.at(-1))}` };
-  if (state === 'failed' || state === 'interrupted') return { mark: 'fail', state: `${commandLine(commands.at(-1)) || 'Its set-up'} ${state === 'failed' ? 'failed' : 'was interrupted'}`, remedy: 'setup' };
+  if (health && health.category !== 'healthy' && health.category !== 'not-managed') {
+    const { cause, fix, repairable } = scopeWorktreeHealthGuidance(health);
+    return { mark: 'fail', state: cause, advice: fix, ...(repairable && { remedy: 'repair' }) };
+  }
+  const { setup } = root;
+  if (setup.state === 'running') return { mark: 'run', state: 'Setting it up' };
+  if (setup.state === 'failed' || setup.state === 'interrupted') {
+    const stopped = setup.commands.findIndex(({ state }) => state !== 'succeeded');
+    const command = commandLine(commandsOf(setup)[stopped === -1 ? setup.commands.length : stopped]);
+    return { mark: 'fail', state: `${command || 'Its set-up'} ${setup.state === 'failed' ? 'failed' : 'was interrupted'}`, remedy: 'setup' };
+  }
   return { mark: 'done', state: '' };
 }
 
+/** A step of the set-up names its command by its number, from 1 on. */
 function commandAt(root: ScopeBucket['root'], { stage, detail }: WorktreeProgressEvent): string {
-  return stage === 'setup' && isManagedScopeRoot(root) ? commandLine(root.setup.commands[Number(detail)]) : '';
+  return stage === 'setup' && isManagedScopeRoot(root) ? commandLine(commandsOf(root.setup)[Number(detail) - 1]) : '';
 }
 
-export function commandLine(command: { executable: string; args: readonly string[] } | undefined): string {
+/** Those that ran, and those still to come. */
+function commandsOf({ commands, pending = [] }: ScopeSetupStatus): readonly SetupCommandSpec[] {
+  return [...commands, ...pending];
+}
+
+export function commandLine(command: SetupCommandSpec | undefined): string {
   return command ? [command.executable, ...command.args].map(word => (/\s/.test(word) ? `"${word}"` : word)).join(' ') : '';
 }
 

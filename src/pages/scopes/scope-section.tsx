@@ -11,6 +11,7 @@ import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { DRAGGED_LINE, putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { MergeScope } from './merge-scope.tsx';
+import { NewScope } from './new-scope.tsx';
 import { RemoveScope } from './remove-scope.tsx';
 import { scopeFacts } from './scope-facts.ts';
 import { ScopeLook, ScopeMark } from './scope-look.tsx';
@@ -30,16 +31,18 @@ export function ScopeSection({ project, board, bucket }: Props) {
   const health = useSelected(scopes.health, all => all.get(keyOf(target)));
   const progress = useSelected(scopes.progress, all => all.get(keyOf(target)));
   const source = useSelected(scopes.sources, all => all.get(project.id));
-  const [asked, setAsked] = useState<'rename' | 'look' | 'merge' | 'detach' | 'delete' | null>(null);
+  const [asked, setAsked] = useState<'rename' | 'look' | 'worktree' | 'merge' | 'detach' | 'delete' | null>(null);
   const { root } = bucket;
   const managed = isManagedScopeRoot(root);
   const isDefault = bucket.id === DEFAULT_SCOPE_BUCKET_ID;
-  const { mark, state, remedy } = scopeFacts(bucket, health, progress);
+  const { mark, state, remedy, advice } = scopeFacts(bucket, health, progress);
   const change = (work: () => Promise<ScopeBoard>) => void scopes.change(project.id, work);
   const rename = (name: string | null) => {
     setAsked(null);
     if (name && name !== bucket.name) change(() => api.invoke('scope:updateAppearance', project.id, bucket.id, { name }));
   };
+
+  const fold = () => change(() => api.invoke('scope:updateCollapse', project.id, bucket.id, { collapsed: !bucket.collapsed }));
 
   const ids = board.buckets.map(({ id }) => id);
   const at = ids.indexOf(bucket.id);
@@ -52,7 +55,12 @@ export function ScopeSection({ project, board, bucket }: Props) {
     ...(isDefault ? [] : [
       { label: bucket.pinned ? 'Unpin' : 'Pin', run: () => change(() => api.invoke('scope:setPinned', project.id, bucket.id, !bucket.pinned)) },
       { label: bucket.archivedAt === undefined ? 'Archive' : 'Bring it back', run: () => change(() => api.invoke('scope:setArchive', project.id, bucket.id, bucket.archivedAt === undefined)) },
-      ...(managed ? [{ label: 'Merge…', apart: true, run: () => setAsked('merge') }, { label: 'Give up its work tree…', run: () => setAsked('detach') }] : []),
+      ...(managed ? [
+        { label: 'Repair worktree', apart: true, disabled: remedy !== 'repair', run: () => void scopes.repair(target) },
+        { label: 'Bring over the environment files', run: () => void scopes.retrySetup(target, false) },
+        { label: 'Merge…', run: () => setAsked('merge') },
+        { label: 'Give up its work tree…', run: () => setAsked('detach') },
+      ] : source ? [{ label: 'Give it a work tree…', apart: true, run: () => setAsked('worktree') }] : []),
       { label: 'Delete…', run: () => setAsked('delete') },
     ]),
   ];
@@ -61,17 +69,19 @@ export function ScopeSection({ project, board, bucket }: Props) {
     <section className="scope" aria-label={bucket.name} {...useScopeDrop(project.id, bucket.id)}>
       <header>
         <Mark name={mark} label={state || 'In order'} />
-        {asked === 'rename' ? <RenameField title={bucket.name} onDone={rename} /> : <h3 className="cut"><ScopeMark bucket={bucket} />{bucket.name}</h3>}
+        {asked === 'rename' ? <RenameField title={bucket.name} onDone={rename} /> : <><ScopeMark bucket={bucket} /><h3><button type="button" aria-expanded={!bucket.collapsed} onClick={fold}><span className="cut">{bucket.name}</span><ChevronRight className="i fold" /></button></h3></>}
         {managed ? <span className="fact branch"><GitBranch className="i" />{root.branch}{root.baseBranch && ` from ${root.baseBranch}`}</span>
           : <span className="fact branch">{source ? <><GitBranch className="i" />{source.currentBranch}</> : 'The project’s folder'}</span>}
         <span className="push" />
         {state && <span className="fact cut" role="status">{state}</span>}
         {remedy === 'repair' && <button type="button" className="plain" onClick={() => void scopes.repair(target)}>Repair</button>}
-        {remedy === 'setup' && <><button type="button" className="quiet" onClick={() => void scopes.retrySetup(target, false)}>Do without</button><button type="button" className="plain" onClick={() => void scopes.retrySetup(target, true)}>Try again</button></>}
+        {remedy === 'setup' && <button type="button" className="plain" onClick={() => void scopes.retrySetup(target, true)}>Try again</button>}
         <button type="button" className="icon" aria-label={`New thread in ${bucket.name}`} title="New thread here" onClick={() => void workspace.newThread(project.id, bucket.id)}><Plus className="i" /></button>
         <Menu entries={entries} trigger={<button type="button" className="icon" aria-label={`More for ${bucket.name}`}><Ellipsis className="i" /></button>} />
       </header>
-      <ScopeThreads project={project} bucket={bucket} />
+      {advice && <p className="fact">{advice}</p>}
+      {!bucket.collapsed && <ScopeThreads project={project} bucket={bucket} />}
+      {asked === 'worktree' && <NewScope projectId={project.id} bucket={bucket} onClose={() => setAsked(null)} />}
       {asked === 'look' && <ScopeLook projectId={project.id} bucket={bucket} onClose={() => setAsked(null)} />}
       {asked === 'merge' && <MergeScope board={board} bucket={bucket} target={target} onClose={() => setAsked(null)} />}
       {(asked === 'detach' || asked === 'delete') && <RemoveScope bucket={bucket} target={target} action={asked} onClose={() => setAsked(null)} />}

@@ -51,24 +51,31 @@ export class Scopes {
     return this.boards.get().get(projectId)?.buckets.find(({ id }) => id === scopeBucketId);
   }
 
-  /** Makes the scope at once; its work tree follows, and takes the scope with it when it can't be made. */
+  /** Makes the scope at once; its work tree follows. */
   async create(projectId: string, name: string, worktree?: NewWorktree): Promise<ScopeBucket | undefined> {
     const created = await this.#notices.attempt(() => this.#api.invoke('scope:create', projectId, { name }));
     if (!created) return undefined;
     this.#put(projectId, created.board);
-    if (worktree) void this.#makeWorktree({ projectId, scopeBucketId: created.bucket.id }, name, worktree);
+    if (worktree) void this.#makeWithWorktree({ projectId, scopeBucketId: created.bucket.id }, name, worktree);
     return created.bucket;
   }
 
-  async #makeWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<void> {
+  /** A new scope goes again when its work tree can't be made. */
+  async #makeWithWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<void> {
+    const made = await this.makeWorktree(target, title, worktree);
+    const bucket = this.boards.get().get(target.projectId)?.buckets.find(({ id }) => id === target.scopeBucketId);
+    if (!made && bucket && !isManagedScopeRoot(bucket.root)) await this.change(target.projectId, () => this.#api.invoke('scope:delete', target.projectId, target.scopeBucketId));
+  }
+
+  /** Answers whether the scope has got it; a set-up that failed can be run again. */
+  async makeWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<boolean> {
     this.progress.update(now => withEntry(now, keyOf(target), { stage: 'discovering-repository' }));
     const made = await this.#notices.attempt(() => ('sourcePath' in worktree
       ? this.#api.invoke('scope:worktree:adopt', target, worktree)
       : this.#api.invoke('scope:worktree:create', target, { ...worktree, title })));
     this.progress.update(now => withEntry(now, keyOf(target), undefined));
     await this.load(target.projectId);
-    const bucket = this.boards.get().get(target.projectId)?.buckets.find(({ id }) => id === target.scopeBucketId);
-    if (!made && bucket && !isManagedScopeRoot(bucket.root)) await this.change(target.projectId, () => this.#api.invoke('scope:delete', target.projectId, target.scopeBucketId));
+    return made !== undefined;
   }
 
   /** For whatever answers the changed board. */

@@ -1,0 +1,41 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PageHost } from './open-pages.ts';
+import { callsOf, soon, threads } from './steps.ts';
+
+let host: PageHost;
+beforeAll(async () => { host = await PageHost.start(); });
+afterAll(() => host[Symbol.asyncDispose]());
+
+test('a broken work tree says what helps, and goes and comes back by hand', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const openScopes = () => threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
+  const scope = page.getByRole('main').getByRole('region', { name: 'Webhook retries' });
+  const choose = async (name: string) => {
+    await scope.getByRole('button', { name: 'More for' }).click();
+    await page.getByRole('menuitem', { name }).click();
+  };
+  await openScopes();
+  await scope.getByRole('button', { name: 'Webhook retries', exact: true }).click();
+  await soon(() => scope.getByText('At work').count()).toBe(0);
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => {
+    const root = standIn.world.boards['ledger-api']?.buckets[1]?.root;
+    if (root?.kind === 'worktree') root.directoryName = 'gone';
+  });
+  await openScopes();
+  await scope.getByText('The managed checkout directory is gone').waitFor();
+  await scope.getByText('It restores the branch exactly as it was committed').waitFor();
+  await choose('Repair worktree');
+  await soon(() => scope.getByText('is gone').count()).toBe(0);
+
+  await choose('Give up its work tree…');
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('2 files are not committed and will be lost').waitFor();
+  expect(await dialog.getByRole('button', { name: 'Give it up', exact: true }).isDisabled()).toBe(true);
+  await dialog.getByRole('checkbox', { name: 'Give it up all the same' }).click();
+  await dialog.getByRole('button', { name: 'Give it up', exact: true }).click();
+  await soon(async () => (await callsOf(page, 'scope:worktree:confirmDetach')).map(call => call.at(-1))).toEqual([true]);
+  await choose('Give it a work tree…');
+  await page.getByRole('dialog', { name: 'A work tree for Webhook retries' }).getByRole('button', { name: 'Create' }).click();
+  await scope.getByText('scope/webhook-retries').waitFor();
+});
