@@ -2,6 +2,7 @@ import { SingleFlight } from '../../lib/single-flight.ts';
 import type { ScopeTarget, ScopeWorktreeHealth, WorktreeRegistration } from '../../lib/types/scope.ts';
 import type { ScopeWorktreeProgress } from '../../lib/types/scope-worktree.ts';
 import type { Windows } from '../../shell/index.ts';
+import { reportAutoAnswer } from '../chat/chat-engine/card-thread.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import type { AgentProcessService } from '../drivers/agent-process-service.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
@@ -74,7 +75,7 @@ export function createScopeServices({ windows, projectManager, scopeManager, lat
     onBoardChanged: (target) => void followRoot(target).catch((error: unknown) => Logger.error('Threads could not follow their scope to its folder:', error)),
   });
   const scopeRoots = scopeRootProvider(new ScopeRootResolver(projectManager, scopeManager, scopeWorktrees));
-  const scopeConfirmations = new ScopeConfirmations({ windows });
+  const scopeConfirmations = new ScopeConfirmations({ windows, recordAutoAnswer: (report) => reportAutoAnswer(later.chatEngine, report) });
 
   const listings = new SingleFlight<WorktreeRegistration[]>();
   const glance = new ScopeRootResolver(projectManager, scopeManager, {
