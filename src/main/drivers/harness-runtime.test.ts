@@ -37,6 +37,18 @@ test('what is not installed is remembered until a forced look', async () => {
   await program('agent-late', 'true');
   expect((await discoverHarnessRuntimes(['agent-late'])).get('agent-late')).toBeNull();
   expect((await discoverHarnessRuntimes(['agent-late'], { force: true })).get('agent-late')).not.toBeNull();
+
+  // Also by who asks all the time, though only after a while.
+  const start = Date.now();
+  const clock = vi.spyOn(Date, 'now');
+  const isFound = async (seconds: number) => {
+    clock.mockReturnValue(start + seconds * 1_000);
+    return (await discoverHarnessRuntimes(['agent-later'])).get('agent-later') !== null;
+  };
+  expect(await isFound(0)).toBe(false);
+  await program('agent-later', 'true');
+  expect([await isFound(40), await isFound(80)]).toEqual([false, true]);
+  clock.mockRestore();
 });
 
 test('a project inside a Linux distribution is served by what is installed there, else by Windows', async () => {
@@ -62,6 +74,9 @@ test("a harness keeps its temporary files in the folder it works in, and its fai
 });
 
 test('a Windows batch file is never started without its PowerShell companion', async () => {
+  await program('agent-plain', 'true');
+  expect(await prepareHarnessInvocation('agent-plain', ['a b'], { cwd: home }, 'win32')).toMatchObject({ command: 'agent-plain', args: ['a b'], cwd: home, runtime: { executable: join(home, 'agent-plain') } });
+  await expect(prepareHarnessInvocation('agent-none', [], {}, 'win32')).rejects.toThrow('agent-none was not found on Windows or in any WSL distribution');
   const executable = join(home, 'codex.cmd');
   const runtime = { command: 'codex', executable, resolvedPath: executable, target: { kind: 'native' } } as const;
   await expect(prepareNativeInvocation(runtime, ['a & b'], { PATH: '' }, 'win32'))

@@ -6,6 +6,7 @@ import type { HarnessExecutionTarget } from '../../lib/types/harness.ts';
 import { runProgram } from '../system/run-program.ts';
 import { commandRequiresShell, resolveExecutablePathAsync } from './executable-path.ts';
 import { buildProcessEnvironmentAsync } from './process-environment.ts';
+import { findWindowsGitRuntime } from './windows-git.ts';
 import { buildWslProcessEnvironment, decodeWslOutput, distributionFromUncPath, inside, WslHost } from './wsl-runtime.ts';
 import type { WslRuntime } from './wsl-runtime.ts';
 
@@ -36,6 +37,8 @@ export interface HarnessLaunchOptions {
   env?: Record<string, string>;
   /** How the shipped Pi is entered: to be driven, or as a plain command line. */
   bundledEntry?: 'rpc' | 'cli';
+  /** Whether Windows looks for the shell that agents use there. */
+  prepareWindowsTools?: boolean;
 }
 
 export interface BoundedRunOptions {
@@ -82,21 +85,26 @@ export async function discoverHarnessRuntimes(
   const distribution = projectPath === undefined ? undefined : distributionFromUncPath(projectPath);
   const keyOf = (command: string) => `${command}\0${distribution?.toLowerCase() ?? ''}`;
   const found = new Map<string, HarnessRuntime | null>();
+  const settle = (command: string, runtime: HarnessRuntime | null) => {
+    found.set(command, runtime);
+    runtimes.delete(keyOf(command));
+    runtimes.set(keyOf(command), { runtime, checkedAt: Date.now() });
+  };
   const missing: string[] = [];
   for (const command of new Set(commands)) {
     const cached = runtimes.get(keyOf(command));
-    const isFresh = cached && !force && Date.now() - cached.checkedAt < RUNTIME_LIFETIME_MS;
-    const runtime = isFresh ? cached.runtime : await bundledPiRuntime(command) ?? (distribution === undefined ? await nativeRuntime(command, environment) : null);
-    found.set(command, runtime);
-    if (!runtime && !isFresh) missing.push(command);
+    if (cached && !force && Date.now() - cached.checkedAt < RUNTIME_LIFETIME_MS) {
+      // Its age goes on: whoever asks again and again must learn of an installation some time.
+      found.set(command, cached.runtime);
+      continue;
+    }
+    const runtime = await bundledPiRuntime(command) ?? (distribution === undefined ? await nativeRuntime(command, environment) : null);
+    if (runtime) settle(command, runtime);
+    else missing.push(command);
   }
   const inLinux = await wsl.discover(missing, projectPath, force);
   for (const command of missing) {
-    found.set(command, inLinux.get(command) ?? (distribution === undefined ? null : await nativeRuntime(command, environment)));
-  }
-  for (const [command, runtime] of found) {
-    runtimes.delete(keyOf(command));
-    runtimes.set(keyOf(command), { runtime, checkedAt: Date.now() });
+    settle(command, inLinux.get(command) ?? (distribution === undefined ? null : await nativeRuntime(command, environment)));
   }
   for (const command of [...runtimes.keys()].slice(0, Math.max(0, runtimes.size - MAX_CACHED))) runtimes.delete(command);
   return found;
@@ -130,25 +138,25 @@ export async function bundledPiRuntime(command: string): Promise<HarnessRuntime 
 
 /** Everything needed to start a harness. Its temporary files stay inside the folder it works in. */
 export async function prepareHarnessInvocation(
-  command: string, args: readonly string[], { cwd, env, bundledEntry = 'rpc' }: HarnessLaunchOptions = {}, platform: NodeJS.Platform = process.platform,
+  command: string, args: readonly string[], { cwd, env, bundledEntry = 'rpc', prepareWindowsTools = true }: HarnessLaunchOptions = {},
+  platform: NodeJS.Platform = process.platform,
 ): Promise<HarnessInvocation> {
-  const environment = { ...env ?? await buildProcessEnvironmentAsync({ platform }) };
+  let environment = { ...env ?? await buildProcessEnvironmentAsync({ platform }) };
   const temporary = cwd && join(cwd, '.tdl', 'tmp');
   if (temporary && await mkdir(temporary, { recursive: true }).then(() => true, () => false)) {
     Object.assign(environment, { TMPDIR: temporary, TEMP: temporary, TMP: temporary });
   }
-  const place = { ...(cwd && { cwd }), env: environment };
-  const bundled = await bundledPiRuntime(command);
-  if (bundled) {
-    const entry = bundledEntry === 'rpc' ? ['--mode', 'rpc'] : [];
-    return { ...place, command: bundled.executable, args: [bundled.resolvedPath, ...entry, ...args], shell: false, runtime: bundled };
-  }
-  if (platform !== 'win32') {
-    return { ...place, command, args: [...args], shell: false, runtime: { command, executable: command, resolvedPath: command, target: { kind: 'native' } } };
-  }
-  const runtime = await resolveHarnessRuntime(command, cwd);
+  const runtime = await bundledPiRuntime(command) ?? (platform === 'win32' ? await resolveHarnessRuntime(command, cwd) : searchedRuntime(command));
   if (!runtime) throw new Error(`${command} was not found on Windows or in any WSL distribution`);
   if (isWslRuntime(runtime)) return { ...await windowsLinux.prepareLaunch(runtime, args, cwd, environment), shell: false, runtime };
+  if (platform === 'win32' && prepareWindowsTools && await findWindowsGitRuntime(environment)) {
+    environment = await buildProcessEnvironmentAsync({ base: environment, platform });
+  }
+  const place = { ...(cwd && { cwd }), env: environment };
+  if (runtime.target.kind === 'bundled') {
+    const entry = bundledEntry === 'rpc' ? ['--mode', 'rpc'] : [];
+    return { ...place, command: runtime.executable, args: [runtime.resolvedPath, ...entry, ...args], shell: false, runtime };
+  }
   return { ...place, ...await prepareNativeInvocation(runtime, args, environment, platform), runtime };
 }
 
@@ -189,7 +197,7 @@ export async function runHarnessCommand(
   command: string, args: readonly string[], options: HarnessLaunchOptions & Pick<BoundedRunOptions, 'timeoutMs' | 'maxOutputBytes'> = {},
 ): Promise<{ stdout: string; stderr: string }> {
   const { timeoutMs, maxOutputBytes, ...launch } = options;
-  const invocation = await prepareHarnessInvocation(command, args, launch);
+  const invocation = await prepareHarnessInvocation(command, args, { prepareWindowsTools: false, ...launch });
   const result = decoded(await capture(invocation.command, invocation.args, {
     env: invocation.env, ...(invocation.cwd && { cwd: invocation.cwd }), ...(timeoutMs && { timeoutMs }), ...(maxOutputBytes && { maxOutputBytes }),
   }));
@@ -215,6 +223,11 @@ export function describeHarnessExit(label: string, code: number | null, signal: 
 /** The first line of the first text that has one. */
 export function firstLine(...texts: string[]): string {
   return texts.map(text => text.trim()).find(Boolean)?.split(/\r?\n/, 1)[0]?.trim() ?? '';
+}
+
+/** Found on the search path when it starts. */
+function searchedRuntime(command: string): HarnessRuntime {
+  return { command, executable: command, resolvedPath: command, target: { kind: 'native' } };
 }
 
 async function nativeRuntime(command: string, environment: Record<string, string>, platform = process.platform): Promise<HarnessRuntime | null> {

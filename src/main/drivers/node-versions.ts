@@ -32,9 +32,10 @@ export function versionBin(root: string, version: string, platform: NodeJS.Platf
 
 export async function discoverNodePaths(root: string, environment: Environment, platform: NodeJS.Platform): Promise<NodePaths> {
   const installed = sortVersions(await readdir(versionsFolder(root, platform)).catch(() => []));
-  const current = activeBin(root, environment, platform);
-  if (platform === 'win32') return { installed, ...(current && { preferred: current }) };
-  if (current && await access(posix.dirname(current)).then(() => true, () => false)) return { installed, preferred: current };
+  const linked = linkedBin(environment, platform);
+  if (linked) return { installed, preferred: linked };
+  const current = posix.join(root, 'current');
+  if (await access(current).then(() => true, () => false)) return { installed, preferred: posix.join(current, 'bin') };
 
   let alias = await readAlias(root, 'default');
   for (let step = 0; step < 4 && alias.startsWith('lts/'); step++) alias = await readAlias(root, alias);
@@ -52,9 +53,10 @@ export function installedVersionNames(root: string, platform: NodeJS.Platform): 
 
 export function preferredNodeBin(environment: Environment, platform: NodeJS.Platform): string | undefined {
   const root = nvmRoot(environment, platform);
-  const current = activeBin(root, environment, platform);
-  if (platform === 'win32') return current;
-  if (current && existsSync(posix.dirname(current))) return current;
+  const linked = linkedBin(environment, platform);
+  if (linked) return linked;
+  const current = posix.join(root, 'current');
+  if (existsSync(current)) return posix.join(current, 'bin');
   const installed = installedVersionNames(root, platform);
   const alias = readAliasSync(root, 'default');
   const version = (alias && resolveAliasToVersion(root, alias, installed)) || installed[0];
@@ -75,8 +77,9 @@ export function resolveAliasToVersion(root: string, alias: string, installed: re
   return name === 'lts/*' ? installed[0] : undefined;
 }
 
-function activeBin(root: string, environment: Environment, platform: NodeJS.Platform): string | undefined {
-  return platform === 'win32' ? environment.NVM_SYMLINK || undefined : posix.join(root, 'current', 'bin');
+/** On Windows the manager says itself where the active version is. */
+function linkedBin({ NVM_SYMLINK }: Environment, platform: NodeJS.Platform): string | undefined {
+  return platform === 'win32' ? NVM_SYMLINK || undefined : undefined;
 }
 
 function sortVersions(names: readonly string[]): string[] {

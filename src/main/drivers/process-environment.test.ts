@@ -50,10 +50,13 @@ test('the Node version the user selected comes first and the others last', async
   for (const path of await both(base)) expect(path[0]).toBe(join(home, '.nvm/current/bin'));
 });
 
-test('Windows programs see one search path, and names get the usual extensions', () => {
+test('Windows programs see one search path, and names get the usual extensions', async () => {
   const environment = buildProcessEnvironment({ base: { Path: 'C:\\Tools;c:\\tools', ProgramFiles: 'C:\\Program Files' }, platform: 'win32' });
   expect(Object.keys(environment).filter(name => name.toLowerCase() === 'path')).toEqual(['PATH']);
   expect(environment.PATH).toMatch(/^C:\\Tools;C:\\Program Files\\nodejs;/);
+  for (const version of ['v20.11.0', 'v22.3.0']) await mkdir(join(home, version));
+  const withNode = { base: { NVM_HOME: home, Path: 'C:\\Tools' }, platform: 'win32' } as const;
+  for (const { PATH } of [buildProcessEnvironment(withNode), await buildProcessEnvironmentAsync(withNode)]) expect(PATH).toMatch(/v22\.3\.0;C:\\Tools;/);
   expect(executableCandidates('codex', { PATH: 'C:\\a;c:\\A' }, 'win32')).toEqual(['com', 'exe', 'bat', 'cmd'].map(extension => `C:\\a\\codex.${extension}`));
   expect(executableCandidates('codex.exe', { PATH: 'C:\\a' }, 'win32')).toEqual(['C:\\a\\codex.exe']);
 });

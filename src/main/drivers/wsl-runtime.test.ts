@@ -44,11 +44,11 @@ test('harnesses are looked for in the distributions that may serve a project', a
 test('a launch enters its folder, and no argument is read as a script', async () => {
   const inside = `\\\\wsl$\\Ubuntu${folder.replaceAll('/', '\\')}`;
   const text = '$(touch hacked) `touch hacked`; "quoted"';
-  const { command, args, env } = await wsl.prepareLaunch(harness, ['%s|', text, '--config=C:\\x\\y.toml', '=C:\\x'], inside, {
+  const { command, args, env } = await wsl.prepareLaunch(harness, ['%s|', text, 'C: why?', 'C:\\x fails\nsince today', '--config=C:\\x\\y.toml', '=C:\\x'], inside, {
     PATH: 'C:\\bin', WSLENV: 'FOO:BAR', TMPDIR: 'C:\\x\\y.toml', LIST: '["C:\\\\x\\\\y.toml"]', BROKEN: '{C:', 'A-B': '1',
   });
   const { stdout } = await runProgram(command, args, { env: { ...process.env, CALLS: join(folder, 'calls') }, timeoutMs: 5_000, maxBytes: 10_000 });
-  expect(stdout.toString()).toBe(`${text}|--config=/mnt/c/x/y.toml|=C:\\x|`);
+  expect(stdout.toString()).toBe(`${text}|C: why?|C:\\x fails\nsince today|--config=/mnt/c/x/y.toml|=C:\\x|`);
   expect(await readdir(folder)).not.toContain('hacked');
   expect(env).toMatchObject({ PATH: 'C:\\bin', TMPDIR: '/mnt/c/x/y.toml', LIST: '["/mnt/c/x/y.toml"]', BROKEN: '{C:', WSLENV: 'FOO:BAR:TMPDIR:LIST:BROKEN' });
   expect((await calls()).filter((call) => call.includes('wslpath'))).toHaveLength(1);

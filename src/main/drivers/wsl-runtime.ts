@@ -1,4 +1,3 @@
-import { isWindowsPath } from '../../lib/path-text.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { runProgram } from '../system/run-program.ts';
 import { resolveExecutablePathAsync } from './executable-path.ts';
@@ -239,6 +238,11 @@ export function buildWslProcessEnvironment(environment: Record<string, string>):
   });
   const known = (environment['WSLENV'] ?? '').split(':').filter(Boolean);
   return { ...environment, WSLENV: [...new Set([...known, ...forwarded])].join(':') };
+}
+
+/** A prompt may begin with a letter and a colon, or quote a path in its first line. */
+function isWindowsPath(text: string): boolean {
+  return /^(?:[a-z]:[\\/]|\\\\[^\\])[^\r\n]*$/i.test(text);
 }
 
 /** The launcher answers in UTF-16 even through a pipe, and programs behind it in UTF-8. */
