@@ -27,7 +27,7 @@ export function NewScope({ projectId, bucket: existing, onClose, onMade }: { pro
   const origin = hasGit ? chosen : 'folder';
   const number = Number(request.replace(/^#/, ''));
   const title = existing?.name ?? (name.trim() || (origin === 'pull-request' && number ? `Pull request ${number}` : origin === 'existing' ? found?.branch ?? '' : ''));
-  const complete: Record<Origin, boolean> = { branch: true, folder: true, existing: found?.adoptable ?? false, 'pull-request': Number.isInteger(number) && number > 0 && Boolean(remote.trim()) };
+  const complete: Record<Origin, boolean> = { branch: source?.headCommit !== '' || Boolean(branch.trim()), folder: true, existing: found?.adoptable ?? false, 'pull-request': Number.isInteger(number) && number > 0 && Boolean(remote.trim()) };
   const pick = () => void notices.attempt(async () => {
     const path = await api.invoke('dialog:pickFolder');
     if (path) setFound({ path, ...await api.invoke('scope:worktree:detectAdoptable', projectId, path) });
@@ -63,7 +63,7 @@ export function NewScope({ projectId, bucket: existing, onClose, onMade }: { pro
           ...(existing ? [] : [{ value: 'folder', label: 'The project’s folder', note: 'Only groups threads.' } as const]),
         ]} />
       )}
-      {origin === 'branch' && <label className="line">Start from<input className="field" placeholder={source?.currentBranch ?? ''} value={branch} onChange={event => setBranch(event.target.value)} /></label>}
+      {origin === 'branch' && <label className="line">Start from<input className="field" placeholder={source?.headCommit ? source.currentBranch : ''} value={branch} onChange={event => setBranch(event.target.value)} /></label>}
       {origin === 'pull-request' && (
         <>
           <label className="line">Number<input className="field" inputMode="numeric" value={request} onChange={event => setRequest(event.target.value)} /></label>

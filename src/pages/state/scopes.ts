@@ -2,10 +2,12 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBoard, type ScopeBucket, type ScopeTarget, type ScopeWorktreeHealth } from '../../lib/types/scope.ts';
 import type { ScopeWorktreeAdoptInput, ScopeWorktreeCreateInput, WorktreeProgressEvent, WorktreeSourceInfo } from '../../lib/types/scope-worktree.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import type { Notices } from './notices.ts';
+import { sentenceOf, type Notices } from './notices.ts';
 import { Store } from './store.ts';
 
 const SOURCE_MS = 15_000;
+/** A work tree can then only start from a branch that is named. */
+const DETACHED: WorktreeSourceInfo = { currentBranch: 'detached HEAD', headCommit: '', dirtyFiles: [] };
 
 /** A new work tree, or one that exists and is taken over. */
 export type NewWorktree = Omit<ScopeWorktreeCreateInput, 'title'> | ScopeWorktreeAdoptInput;
@@ -43,7 +45,8 @@ export class Scopes {
   async readSource(projectId: string): Promise<void> {
     if (Date.now() - (this.#askedSources.get(projectId) ?? 0) < SOURCE_MS) return;
     this.#askedSources.set(projectId, Date.now());
-    const source = await this.#api.invoke('scope:worktree:sourceInfo', projectId).catch(() => null);
+    const source = await this.#api.invoke('scope:worktree:sourceInfo', projectId)
+      .catch((error: unknown) => (sentenceOf(error).includes(DETACHED.currentBranch) ? DETACHED : null));
     this.sources.update(now => new Map(now).set(projectId, source));
   }
 
