@@ -1,8 +1,9 @@
 import { homedir } from 'node:os';
+import { posixWord } from '../../lib/shell-words.ts';
 import type { HarnessInstallInfo } from '../../lib/types/harness-install.ts';
 import type { HarnessDetectionRow, HarnessDescriptor, InstallMethod, TerminalHandoff } from '../../lib/types/harness.ts';
 import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
-import { prepareTerminalCommandHandoff, type TerminalCommand } from '../drivers/harness-terminal.ts';
+import { prepareTerminalCommandHandoff, prepareWslTerminalHandoff, type TerminalCommand } from '../drivers/harness-terminal.ts';
 import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { findHarness } from './harness-catalog.ts';
@@ -58,12 +59,13 @@ export class HarnessInstallService {
     const row = this.#row(harnessId);
     if (row?.status === 'available') throw new Error(`${name} is already installed.`);
     if (row?.executionTarget?.kind === 'bundled') throw new Error(`${name} is bundled with Reroruv and needs no install.`);
-    const channel = harnessInstallChannels(harnessId, this.#platform)?.find(({ command }) => command !== undefined);
+    const isInLinux = row?.executionTarget?.kind === 'wsl';
+    const channel = harnessInstallChannels(harnessId, isInLinux ? 'linux' : this.#platform)?.find(({ command }) => command !== undefined);
     if (channel?.command === undefined) throw new Error(`No one-click install is documented for ${name} on this platform   use the install page instead.`);
     const { method, command, args = [] } = channel;
-    const needsNode = method === 'npm' && !await this.#isOnPath('node');
+    const needsNode = method === 'npm' && !isInLinux && !await this.#isOnPath('node');
     const run = needsNode ? await this.#withNodeBootstrap(name, args.at(-1)) : { command, args };
-    return { kind: 'terminal', ...await this.#prepare(run.command, run.args), title: `Install ${name}`, method };
+    return { kind: 'terminal', ...await this.#handoff(row, run.command, run.args), title: `Install ${name}`, method };
   }
 
   async uninstall(harnessId: string): Promise<TerminalHandoff> {
@@ -78,7 +80,13 @@ export class HarnessInstallService {
     const method = this.#methodOf(row);
     const removal = harnessUninstallCommand(harnessId, method);
     if (!removal) throw new Error(`No documented uninstall command exists for ${name} (${method} install).`);
-    return { kind: 'terminal', ...await this.#prepare(removal.command, removal.args.map(withHome)), title: `Uninstall ${name}`, method };
+    return { kind: 'terminal', ...await this.#handoff(row, removal.command, removal.args), title: `Uninstall ${name}`, method };
+  }
+
+  /** In the Linux distribution where the harness is, if it is in one. */
+  #handoff(row: HarnessDetectionRow | undefined, command: string, args: readonly string[]): Promise<TerminalCommand> {
+    if (row?.executionTarget?.kind !== 'wsl') return this.#prepare(command, args.map(withHome));
+    return prepareWslTerminalHandoff(row.executionTarget.distribution, 'sh', ['-lc', [command, ...args].map(linuxWord).join(' ')]);
   }
 
   #row(harnessId: string): HarnessDetectionRow | undefined {
@@ -122,6 +130,11 @@ async function isInstalled(command: string): Promise<boolean> {
 
 function withHome(arg: string): string {
   return arg === '~' || arg.startsWith('~/') ? homedir() + arg.slice(1) : arg;
+}
+
+/** The home folder is that of the distribution's user. */
+function linuxWord(text: string): string {
+  return text.startsWith('~/') ? `"$HOME"/${posixWord(text.slice(2))}` : posixWord(text);
 }
 
 /** The new Node.js is on the search path of later processes only, so it is read afresh. */

@@ -6,7 +6,7 @@ import { SingleFlight } from '../../lib/single-flight.ts';
 import type { HarnessUpdateStatus } from '../../lib/types/harness-install.ts';
 import type { AcpAgent, HarnessDetectionRow, TerminalHandoff } from '../../lib/types/harness.ts';
 import { compareVersions, parseMajorVersion } from '../../lib/version-compare.ts';
-import { prepareHarnessTerminalHandoff, prepareTerminalCommandHandoff } from '../drivers/harness-terminal.ts';
+import { prepareHarnessTerminalHandoff, prepareTerminalCommandHandoff, prepareWslTerminalHandoff } from '../drivers/harness-terminal.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { acpCommandName, acpUpdateCommandFor } from '../providers/acp-agent-rules.ts';
 import { type Log, Logger } from '../system/logger.ts';
@@ -107,6 +107,9 @@ export class HarnessUpdateService {
     }
     const brew = await homebrewPackageFor(row?.resolvedPath);
     if (brew) return terminal(`Update ${name} with Homebrew`, await prepareTerminalCommandHandoff('brew', homebrewUpgradeArgs(brew)));
+    if (row?.executionTarget?.kind === 'wsl' && row.resolvedPath) {
+      return terminal(`Update ${name}`, await prepareWslTerminalHandoff(row.executionTarget.distribution, row.resolvedPath, selfUpdate));
+    }
     const prefix = harnessId === 'cline' ? await npmPrefixOf(row?.resolvedPath) : undefined;
     if (prefix) return terminal(`Update ${name}`, await prepareTerminalCommandHandoff(prefix.npm, ['install', '-g', 'cline@latest', '--prefix', prefix.path]));
     if (harnessId === 'opencode' && !(parseMajorVersion(row?.version ?? '') >= 2)) {

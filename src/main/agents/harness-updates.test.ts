@@ -50,6 +50,8 @@ describe('installing', () => {
     await expect(uninstall('cline')).rejects.toThrow('No documented uninstall command exists for Cline (brew install).');
     await expect(uninstall('pi')).rejects.toThrow('cannot be uninstalled separately');
     await expect(uninstall('claude-code')).rejects.toThrow('nothing to uninstall');
+    const inLinux = { id: 'codex', executionTarget: { kind: 'wsl', distribution: 'Ubuntu' }, resolvedPath: '/usr/lib/node_modules/codex' } as const;
+    await expect(service('win32', ['npm'], inLinux).uninstall('codex')).rejects.toThrow('Windows Subsystem for Linux is unavailable');
   });
 });
 
@@ -107,6 +109,7 @@ describe('updating', () => {
     expect(await updates.handoff('cline')).toMatchObject({ command: join(folder, 'bin/npm'), args: ['install', '-g', 'cline@latest', '--prefix', folder] });
     expect((await updates.handoff('opencode')).args.at(-1)).toContain('/v2/install');
     expect(await service(async () => '9', { id: 'opencode', version: 'opencode v2.0.14' }).handoff('opencode')).toMatchObject({ args: ['upgrade'] });
+    await expect(service(async () => '9', { id: 'codex', executionTarget: { kind: 'wsl', distribution: 'Ubuntu' }, resolvedPath: '/bin/codex' }).handoff('codex')).rejects.toThrow('Windows Subsystem for Linux is unavailable');
     expect(await updates.handoff(agent.id)).toMatchObject({ args: ['install', '-g', '@google/gemini-cli@latest'] });
     await expect(updates.handoff(other.id)).rejects.toThrow('Own has no update command. Set one while editing the agent.');
     vi.unstubAllEnvs();

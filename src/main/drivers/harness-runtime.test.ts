@@ -2,7 +2,9 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { discoverHarnessRuntimes, prepareHarnessInvocation, prepareNativeInvocation, probeHarnessRuntime, runHarnessCommand } from './harness-runtime.ts';
+import {
+  discoverHarnessRuntimes, prepareHarnessInvocation, prepareNativeInvocation, probeHarnessRuntime, readHarnessHomeFile, runHarnessCommand, writeHarnessHomeFile,
+} from './harness-runtime.ts';
 
 let home: string;
 beforeEach(async () => {
@@ -71,6 +73,8 @@ test("a harness keeps its temporary files in the folder it works in, and its fai
   await program('agent-f', 'echo "no such model" >&2; exit 2');
   await expect(runHarnessCommand('agent-f', [])).rejects.toMatchObject({ message: 'no such model', exitCode: 2 });
   await expect(runHarnessCommand('agent-none', [])).rejects.toThrow();
+  // Its files are on this system, for the caller to read.
+  expect([await readHarnessHomeFile('agent-f', 'a'), await writeHarnessHomeFile('agent-f', '../a', '')]).toEqual([undefined, false]);
 });
 
 test('a Windows batch file is never started without its PowerShell companion', async () => {

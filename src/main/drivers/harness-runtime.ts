@@ -7,8 +7,8 @@ import { runProgram } from '../system/run-program.ts';
 import { commandRequiresShell, resolveExecutablePathAsync } from './executable-path.ts';
 import { buildProcessEnvironmentAsync } from './process-environment.ts';
 import { findWindowsGitRuntime } from './windows-git.ts';
-import { buildWslProcessEnvironment, decodeWslOutput, distributionFromUncPath, inside, WslHost } from './wsl-runtime.ts';
-import type { WslRuntime } from './wsl-runtime.ts';
+import { buildWslProcessEnvironment, decodeWslOutput, distributionFromUncPath, inside, validateHarnessHomePath, windowsLinux } from './wsl-runtime.ts';
+import type { WslHost, WslRuntime } from './wsl-runtime.ts';
 
 /** Where one command runs. */
 export interface HarnessRuntime {
@@ -71,7 +71,6 @@ const RUNTIME_LIFETIME_MS = 60_000;
 const MAX_CACHED = 64;
 const PI_PACKAGE = '@earendil-works/pi-coding-agent';
 
-const windowsLinux = new WslHost();
 const runtimes = new Map<string, { runtime: HarnessRuntime | null; checkedAt: number }>();
 
 /**
@@ -203,6 +202,21 @@ export async function runHarnessCommand(
   }));
   if (result.code === 0) return { stdout: result.stdout, stderr: result.stderr };
   throw new HarnessCommandError(firstLine(result.stderr, result.stdout) || describeHarnessExit(command, result.code, result.signal), result);
+}
+
+/** A harness's own file in the home folder of the Linux it runs in; null when it can't be read there, nothing when it runs on this system itself. */
+export async function readHarnessHomeFile(command: string, relativePath: string, projectPath?: string): Promise<string | null | undefined> {
+  validateHarnessHomePath(relativePath);
+  const runtime = await resolveHarnessRuntime(command, projectPath);
+  return runtime && isWslRuntime(runtime) ? windowsLinux.readHomeFile(runtime, relativePath) : undefined;
+}
+
+/** False when the harness runs on this system itself. */
+export async function writeHarnessHomeFile(command: string, relativePath: string, content: string): Promise<boolean> {
+  const runtime = await resolveHarnessRuntime(command);
+  if (!runtime || !isWslRuntime(runtime)) return false;
+  await windowsLinux.writeHomeFile(runtime, relativePath, content);
+  return true;
 }
 
 export async function capture(

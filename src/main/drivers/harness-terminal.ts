@@ -4,7 +4,7 @@ import { commandRequiresShell, resolveExecutablePathAsync } from './executable-p
 import { isWslRuntime, prepareNativeInvocation, resolveHarnessRuntime } from './harness-runtime.ts';
 import type { HarnessRuntime } from './harness-runtime.ts';
 import { buildProcessEnvironmentAsync } from './process-environment.ts';
-import { inside } from './wsl-runtime.ts';
+import { inside, windowsLinux } from './wsl-runtime.ts';
 
 export interface TerminalCommand {
   command: string;
@@ -26,6 +26,11 @@ export async function prepareTerminalCommandHandoff(command: string, args: reado
   const executable = await resolveTerminalExecutable(command, await buildProcessEnvironmentAsync());
   if (executable === undefined) throw new Error(`${command} was not found. Install it, then try again.`);
   return { command: executable, args: [...args] };
+}
+
+/** A command inside a Linux distribution of Windows. */
+export function prepareWslTerminalHandoff(distribution: string, command: string, args: readonly string[]): Promise<TerminalCommand> {
+  return windowsLinux.prepareWslTerminalHandoff(distribution, command, args);
 }
 
 export async function resolveTerminalExecutable(

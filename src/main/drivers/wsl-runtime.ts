@@ -207,6 +207,9 @@ const WSL_PROGRAMS: WslPrograms = {
   run: runProgram,
 };
 
+/** One for the app: what it has learnt of the distributions serves everybody. */
+export const windowsLinux = new WslHost();
+
 /** Past the distribution's shell, which would read a prompt among the arguments as script text. */
 export function inside(distribution: string, ...command: string[]): string[] {
   return ['--distribution', distribution, '--exec', ...command];
@@ -253,7 +256,7 @@ export function decodeWslOutput(bytes: Buffer): string {
   return bytes.toString(zeros > bytes.length / 8 ? 'utf16le' : 'utf8');
 }
 
-function validateHarnessHomePath(path: string): void {
+export function validateHarnessHomePath(path: string): void {
   const isSafe = path !== '' && !/[\\\0]/.test(path) && path.split('/').every((name) => name !== '' && name !== '.' && name !== '..');
   if (!isSafe) throw new Error(`Not a path inside the home folder: ${path}`);
 }

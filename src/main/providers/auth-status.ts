@@ -7,6 +7,7 @@ import type { HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harnes
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
 import { antigravityModelSlugs } from '../drivers/antigravity/antigravity-update-hold.ts';
+import { readHarnessHomeFile, writeHarnessHomeFile } from '../drivers/harness-runtime.ts';
 import { replaceFile } from '../util/replace-file.ts';
 
 type Environment = Record<string, string | undefined>;
@@ -60,7 +61,7 @@ export function parseAntigravityStatus(output: string, succeeded: boolean): Harn
 
 /** Cline has no status command: every configured provider counts. */
 export async function readClineStatus(home = homedir()): Promise<HarnessAuthStatus> {
-  const settings = await readObject(join(home, CLINE_SETTINGS));
+  const settings = await readHomeObject('cline', CLINE_SETTINGS, home);
   return fromAccounts(members(settings?.providers).map(([providerId, provider]) => ({
     id: accountId(providerId), providerId, label: providerId, ...method(provider.tokenSource), active: providerId === settings?.lastUsedProvider,
   })));
@@ -69,7 +70,9 @@ export async function readClineStatus(home = homedir()): Promise<HarnessAuthStat
 /** Takes one provider out of Cline's settings and leaves the rest of the file as it is. */
 export async function removeClineCredential(providerId: string, home = homedir()): Promise<void> {
   const path = join(home, CLINE_SETTINGS);
-  const json = await readFile(path, 'utf8').catch((error: unknown) => {
+  const inLinux = await readHarnessHomeFile('cline', CLINE_SETTINGS);
+  if (inLinux === null) throw new Error('Cline credentials could not be read. Disconnect was not performed.');
+  const json = inLinux ?? await readFile(path, 'utf8').catch((error: unknown) => {
     if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
     throw error;
   });
@@ -80,7 +83,9 @@ export async function removeClineCredential(providerId: string, home = homedir()
   if (providers !== undefined && !isRecord(providers)) throw new Error('Cline providers have an invalid format. Disconnect was not performed.');
   if (!providers || !Object.hasOwn(providers, providerId)) return;
   const rest = removeJsonMember(json, ['providers', providerId]);
-  await replaceFile(path, lastUsedProvider === providerId ? removeJsonMember(rest, ['lastUsedProvider']) : rest);
+  const changed = lastUsedProvider === providerId ? removeJsonMember(rest, ['lastUsedProvider']) : rest;
+  if (inLinux === undefined) return replaceFile(path, changed);
+  if (!await writeHarnessHomeFile('cline', CLINE_SETTINGS, changed)) throw new Error('Cline credential runtime changed. Retry disconnect.');
 }
 
 /** False when a harness's credential file is there but cannot be understood: it may hold a sign-in that its status does not show. */
@@ -95,7 +100,8 @@ export async function credentialsAreReadable(harnessId: string, environment: Env
 export async function readMuseStatus(environment: Environment = {}, home = homedir()): Promise<HarnessAuthStatus> {
   const key = 'META_API_KEY' in environment ? environment.META_API_KEY : process.env.META_API_KEY;
   if (key) return signedIn([{ id: 'meta', providerId: 'meta', label: 'Meta', method: 'api-key', active: true }]);
-  const store = await readObject(join(environment.XDG_CONFIG_HOME || join(home, '.config'), 'muse/auth.json'));
+  const folder = environment.XDG_CONFIG_HOME;
+  const store = await (folder ? readObject(join(folder, 'muse/auth.json')) : readHomeObject('muse', '.config/muse/auth.json', home));
   const accounts = members(store?.providers).map(([providerId, provider]): HarnessAuthEntry => {
     const active = Boolean(text(provider.access_token) ?? text(provider.api_key));
     const way = text(provider.mechanism) ?? text(provider.obtained_via) ?? (active ? 'oauth' : undefined);
@@ -105,8 +111,10 @@ export async function readMuseStatus(environment: Environment = {}, home = homed
 }
 
 export async function readPiStatus(environment: Environment = {}, home = homedir()): Promise<HarnessAuthStatus> {
-  const folder = environment.PI_CODING_AGENT_DIR || join(home, '.pi/agent');
-  const [models, store] = await Promise.all([readObject(join(folder, 'models.json')), readObject(join(folder, 'auth.json'))]);
+  const folder = environment.PI_CODING_AGENT_DIR;
+  const [models, store] = await Promise.all(['models.json', 'auth.json'].map((name) => (
+    folder ? readObject(join(folder, name)) : readHomeObject('pi', `.pi/agent/${name}`, home)
+  )));
   const isOwn = ([id]: [string, UnknownRecord]) => !CUSTOM_PROVIDER.test(id);
   const credentials = new Map(members(store).filter(isOwn));
   const accounts = new Map<string, HarnessAuthEntry>();
@@ -149,6 +157,12 @@ function text(value: unknown): string | undefined {
 /** The members of an object that are objects themselves, in file order. */
 function members(value: unknown): [string, UnknownRecord][] {
   return isRecord(value) ? Object.entries(value).filter((entry): entry is [string, UnknownRecord] => isRecord(entry[1])) : [];
+}
+
+/** A harness that Windows runs in its Linux keeps its files there. */
+async function readHomeObject(command: string, relativePath: string, home: string): Promise<UnknownRecord | undefined> {
+  const inLinux = await readHarnessHomeFile(command, relativePath);
+  return inLinux === undefined ? readObject(join(home, relativePath)) : parseObject(inLinux ?? '');
 }
 
 /** The harness's own file; one that is missing or damaged holds nothing to report. */
