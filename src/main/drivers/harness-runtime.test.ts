@@ -30,7 +30,7 @@ test('a program is found on the search path and asked for its version', async ()
   expect(await probe('agent-a', 'echo "agent $1 1.2.3"')).toEqual({ ok: true, stdout: 'agent --version 1.2.3\n', stderr: '' });
   expect(await probe('agent-b', 'echo "needs a key" >&2; exit 3')).toEqual({ ok: false, reason: 'needs a key' });
   expect(await probe('agent-c', 'exit 1')).toEqual({ ok: false, reason: 'Harness probe exited with code 1' });
-  expect(await probe('agent-d', 'head -c 400000 /dev/zero')).toEqual({ ok: false, reason: 'Harness probe produced too much output' });
+  expect(await probe('agent-d', 'head -c 200000 /dev/zero; head -c 200000 /dev/zero >&2')).toEqual({ ok: false, reason: 'Harness probe produced too much output' });
   expect(await probe('agent-e', "printf '\\377\\376a\\000'")).toMatchObject({ stdout: 'a' });
 });
 

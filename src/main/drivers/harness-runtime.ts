@@ -223,7 +223,7 @@ export async function capture(
   command: string, args: readonly string[], { timeoutMs = PROBE_TIMEOUT_MS, maxOutputBytes = MAX_OUTPUT_BYTES, ...place }: BoundedRunOptions = {},
 ): Promise<{ code: number | null; signal: NodeJS.Signals | null; stdout: Buffer; stderr: Buffer }> {
   const { end, error, ...result } = await runProgram(command, args, { ...place, timeoutMs, maxBytes: maxOutputBytes });
-  if (end === 'limit') throw new Error('Harness probe produced too much output');
+  if (end === 'limit' || result.stdout.length + result.stderr.length > maxOutputBytes) throw new Error('Harness probe produced too much output');
   if (end === 'timeout') throw new Error('Harness probe timed out');
   if (end !== 'exit') throw error ?? new Error(`${command} could not be started`);
   return result;
