@@ -233,6 +233,7 @@ const api = {
   on: standIn.on,
   send: standIn.send,
   windowInfo: { platform: 'linux', trafficLight: { present: false, side: null, offset: 0 }, buildEnvironment: 'production' },
+  spellcheck: { isMisspelled: (word: string) => word === 'recieve', suggestions: () => ['receive', 'relieve'] },
   getPathForFile: (file: { name: string }) => `/home/maria/code/${file.name}`,
   registerFileSelection: async (file: { name: string }) => `/home/maria/${file.name}`,
   startFileDrag: () => {},

@@ -1,6 +1,7 @@
 import { useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { DraftReference } from '../state/drafts.ts';
+import { SpellingMarks } from './spelling-marks.tsx';
 import { calledWord, useSuggestions, type CalledWord, type Suggestion } from './suggestions.ts';
 
 interface Props {
@@ -20,10 +21,11 @@ export function MessageField({ thread, value, placeholder, label = 'Message', di
   const field = useRef<HTMLTextAreaElement>(null);
   const [called, setCalled] = useState<CalledWord | null>(null);
   const [at, setAt] = useState(0);
+  const [cursor, setCursor] = useState<number | null>(null);
   const suggestions = useSuggestions(thread, called);
   const chosen = Math.min(at, suggestions.length - 1);
 
-  const look = (text: string, cursor: number) => { setCalled(calledWord(text, cursor)); setAt(0); };
+  const look = (text: string, cursorNow: number) => { setCalled(calledWord(text, cursorNow)); setAt(0); setCursor(cursorNow); };
   const take = (suggestion: Suggestion | undefined) => {
     if (!suggestion || !called) return;
     const before = `${value.slice(0, called.from)}${called.sign}${suggestion.word} `;
@@ -54,8 +56,9 @@ export function MessageField({ thread, value, placeholder, label = 'Message', di
           ))}
         </ul>
       )}
-      <textarea ref={field} autoFocus={autoFocus} rows={1} aria-label={label} disabled={disabled} value={value} placeholder={placeholder} onPaste={onPaste} onKeyDown={onKeyDown}
-        onChange={event => { onChange(event.target.value); look(event.target.value, event.target.selectionStart); }} onBlur={() => setCalled(null)}
+      <SpellingMarks field={field} value={value} cursor={cursor} />
+      <textarea ref={field} spellCheck={false} autoFocus={autoFocus} rows={1} aria-label={label} disabled={disabled} value={value} placeholder={placeholder} onPaste={onPaste} onKeyDown={onKeyDown}
+        onChange={event => { onChange(event.target.value); look(event.target.value, event.target.selectionStart); }} onBlur={() => { setCalled(null); setCursor(null); }}
         aria-autocomplete="list" aria-controls={suggestions.length ? `suggestions-${thread.id}` : undefined} aria-activedescendant={suggestions.length ? `suggestion-${chosen}` : undefined} />
     </div>
   );
