@@ -9,6 +9,8 @@ import { useSelected } from '../state/store.ts';
 import type { WorkFolder } from '../state/work-folder.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 
+const FOLLOW_MS = 2_000;
+
 const TextEditor = lazy(() => import('./text-editor.tsx'));
 
 /** One file: its text to read and to change, or what it shows. */
@@ -18,7 +20,8 @@ export function FileView({ folder, path }: { folder: WorkFolder; path: string })
   useEffect(() => {
     const look = () => void files.refresh(path);
     addEventListener('focus', look);
-    return () => removeEventListener('focus', look);
+    const timer = setInterval(() => { if (!document.hidden) void files.follow(path); }, FOLLOW_MS);
+    return () => { removeEventListener('focus', look); clearInterval(timer); };
   }, [files, path]);
   return (
     <>

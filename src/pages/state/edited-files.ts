@@ -25,6 +25,7 @@ export class EditedFiles {
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #place: FilePlace;
+  readonly #writtenAt = new Map<string, number | undefined>();
 
   constructor(api: PageApi, notices: Notices, place: FilePlace) {
     this.#api = api;
@@ -38,13 +39,21 @@ export class EditedFiles {
   }
 
   /** An untouched text follows the disk; a changed one keeps its words and learns of the others. */
-  async refresh(path = this.shown.get()): Promise<void> {
-    if (path === null) return;
+  async refresh(path: string): Promise<void> {
     const now = await this.#read(path);
     const known = this.all.get().get(path);
     if (known && known.saved?.revision === now?.revision) return this.#change(path, { ...known, theirs: undefined });
     if (known?.dirty && now) return this.#change(path, { ...known, theirs: now });
     if (!known?.dirty) this.#change(path, { saved: now, dirty: false });
+  }
+
+  /** Agents write while somebody reads. Who writes too is told when saving, not in the middle of a word. */
+  async follow(path: string): Promise<void> {
+    if (this.all.get().get(path)?.dirty !== false) return;
+    const info = await this.#api.invoke('projectFiles:getInfo', this.#place.projectId, path, ...restOf(this.#place)).catch(() => undefined);
+    if (info?.modifiedAt === this.#writtenAt.get(path)) return;
+    this.#writtenAt.set(path, info?.modifiedAt);
+    await this.refresh(path);
   }
 
   keep(path: string, editor: EditorState, dirty: boolean): void {
