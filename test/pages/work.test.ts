@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
-import { callsOf, message, open, soon } from './steps.ts';
+import { callsOf, message, open, soon, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => { host = await PageHost.start(); });
@@ -67,6 +67,45 @@ describe('files', () => {
   });
 });
 
+test('an open file keeps its unsaved text under a new name, and is copied by key', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('tab', { name: 'Files' }).click();
+  const line = (name: string) => page.getByRole('treeitem', { name });
+  await page.evaluate(() => { standIn.world.texts['README.md'] = 'Old'; });
+  await line('README.md').click();
+  await page.getByRole('textbox', { name: 'Text of README.md' }).fill('M');
+  await page.keyboard.type('ine');
+  await page.getByRole('tree').focus();
+  await page.keyboard.press('F2');
+  await page.getByRole('textbox', { name: 'New name' }).fill('ABOUT.md');
+  await page.keyboard.press('Enter');
+  const text = page.getByRole('textbox', { name: 'Text of ABOUT.md' });
+  await soon(() => text.innerText()).toBe('Mine');
+  expect(await callsOf(page, 'projectFiles:rename')).toHaveLength(1);
+  await text.press('Control+s');
+  await soon(() => page.evaluate(() => standIn.world.texts['ABOUT.md'])).toBe('Mine');
+
+  await page.getByRole('tree').focus();
+  await page.keyboard.press('Control+c');
+  await page.keyboard.type('d');
+  await page.keyboard.press('Control+v');
+  await soon(async () => (await callsOf(page, 'projectFiles:paste')).map(args => args.slice(0, 5))).toEqual([['ledger-api', 'ABOUT.md', 'ledger-api', 'docs', 'copy']]);
+  // What another program copied, or somebody drags out of it.
+  await page.evaluate(() => {
+    const data = new DataTransfer();
+    data.items.add(new File(['1'], 'new.csv'));
+    document.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data }));
+    document.querySelector('[title=docs]')?.dispatchEvent(new DragEvent('drop', { dataTransfer: data, bubbles: true }));
+  });
+  for (const channel of ['projectFiles:importPaths', 'projectFiles:dropPaths']) {
+    await soon(async () => (await callsOf(page, channel)).map(args => args.slice(0, 3))).toEqual([['ledger-api', ['/home/maria/new.csv'], 'docs']]);
+  }
+  await line('docs').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Open a terminal here' }).click();
+  await soon(async () => (await callsOf(page, 'pty:create')).map(args => args.at(-1))).toEqual(['docs']);
+});
+
 test('scratch files are kept from the clean-up and given back to it', async () => {
   const page = await host.open({ scenario: 'busy' });
   await page.evaluate(() => { standIn.world.texts['.tdl/tmp/measured.csv'] = '1'; });
@@ -104,6 +143,21 @@ test('a file moves by hand, and a note stays with its thread', async () => {
 });
 
 describe('scopes', () => {
+  test('keep an order of their own, and take threads that are dropped on them', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
+    const board = page.getByRole('main');
+    const order = () => board.getByRole('region', { name: 'Default' }).getByRole('group', { name: 'Needs you' }).locator('.item .name').allInnerTexts().then(titles => titles.map(title => title.slice(0, 6)));
+    expect(await order()).toEqual(['Drop t', 'Rotate', 'Round ']);
+    await board.getByRole('button', { name: 'Round invoice' }).dragTo(board.getByRole('button', { name: 'Drop the legacy' }), { targetPosition: { x: 90, y: 4 } });
+    await soon(order).toEqual(['Round ', 'Drop t', 'Rotate']);
+    await board.getByRole('button', { name: 'Rotate the' }).press('Control+Shift+ArrowUp');
+    await soon(order).toEqual(['Round ', 'Rotate', 'Drop t']);
+    await board.getByRole('button', { name: 'Round invoice' }).dragTo(board.getByRole('heading', { name: 'Fastify 5' }));
+    await soon(() => callsOf(page, 'thread:moveScope')).toEqual([['ledger-api', 'cents', 'fastify']]);
+    await board.getByRole('region', { name: 'Fastify 5' }).getByRole('button', { name: 'Round invoice' }).waitFor();
+  });
+
   test('give a thread a branch of its own, and say what is lost before they go', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Round invoice');
