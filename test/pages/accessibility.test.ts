@@ -28,6 +28,8 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
   { name: 'wide changes', steps: async page => { await openThread(page, 'Upgrade Fastify'); await page.keyboard.press('Control+Shift+D'); await page.getByRole('button', { name: 'Customers get' }).click(); } },
   { name: 'an open file', steps: async page => { await openTab(page, 'Files'); await page.getByRole('treeitem', { name: 'package.json' }).click(); await page.locator('.cm-content').waitFor(); } },
   { name: 'a terminal', steps: page => openTab(page, 'Terminal') },
+  { name: 'all that a thread did', steps: async page => { await openThread(page, 'Upgrade Fastify'); await page.getByRole('combobox', { name: 'Turn' }).click(); await page.getByRole('option', { name: 'The whole thread' }).click(); } },
+  { name: 'notes and a sticky note', steps: async page => { await openTab(page, 'Notes'); await page.getByRole('textbox', { name: 'The plan' }).fill('- One'); await page.getByRole('button', { name: 'New sticky note' }).click(); await page.getByRole('button', { name: 'Colour and icon' }).click(); } },
   { name: 'tasks', steps: page => openTab(page, 'Tasks') },
   { name: 'scopes', steps: page => page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click() },
   { name: 'the command palette', steps: async page => { await page.keyboard.press('Control+k'); await page.keyboard.type('re'); } },

@@ -64,8 +64,15 @@ export function fileAnswers({ world }: StandIn): Handlers {
       return { name, path, kind: 'file' };
     },
     'note:get': (_projectId, subject) => (world.notes[subject] ? { threadId: subject, body: world.notes[subject], createdAt: 0, updatedAt: 0 } : null),
-    'note:save': (_projectId, subject, body) => ({ threadId: subject, body: world.notes[subject] = body, createdAt: 0, updatedAt: 0 }),
-    'note:delete': (_projectId, subject) => { delete world.notes[subject]; },
+    'note:listPresence': () => ({ threadIds: Object.keys(world.notes), tabIds: [] }),
+    'note:save': (projectId, subject, body) => {
+      standIn.emit('note:changed', projectId, subject, true);
+      return { threadId: subject, body: world.notes[subject] = body, createdAt: 0, updatedAt: 0 };
+    },
+    'note:delete': (projectId, subject) => {
+      delete world.notes[subject];
+      standIn.emit('note:changed', projectId, subject, false);
+    },
     'projectFiles:openInEditor': () => undefined,
   };
 }

@@ -27,7 +27,7 @@ export function ConversationHead() {
       <WayBack thread={thread} />
       <span className="push" />
       <DockButton />
-      <Menu entries={threadEntries(workspace, thread, () => setRenaming(thread.id))} trigger={<button type="button" className="icon" aria-label="More"><Ellipsis className="i" /></button>} />
+      <Menu entries={() => threadEntries(workspace, thread, () => setRenaming(thread.id))} trigger={<button type="button" className="icon" aria-label="More"><Ellipsis className="i" /></button>} />
     </div></header>
   );
 }

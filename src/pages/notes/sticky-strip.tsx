@@ -42,7 +42,7 @@ function Sticky({ note }: { note: StickyNoteSummary }) {
       </Popover.Trigger>
       <Popover.Portal>
         <Popover.Positioner className="floating" side="top" align="start" sideOffset={8}>
-          <Popover.Popup className="menu sticky"><OpenNote note={note} /></Popover.Popup>
+          <Popover.Popup className="menu sticky" aria-label={note.title}><OpenNote note={note} /></Popover.Popup>
         </Popover.Positioner>
       </Popover.Portal>
     </Popover.Root>

@@ -11,6 +11,7 @@ import { Drafts } from './drafts.ts';
 import { placeOfThread, restOf } from './file-place.ts';
 import { Harnesses } from './harnesses.ts';
 import { Navigation } from './navigation.ts';
+import { NotedThreads } from './noted-threads.ts';
 import { Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
 import { Outbox } from './outbox.ts';
@@ -62,6 +63,7 @@ export class Workspace {
   readonly sideChats: SideChats;
   readonly outbox: Outbox;
   readonly stickyNotes: StickyNotes;
+  readonly notedThreads: NotedThreads;
   /** The thread on the screen, once the page has heard of it. */
   readonly open = new Store<OpenThread | null>(null);
   readonly api: PageApi;
@@ -84,6 +86,7 @@ export class Workspace {
     this.citedFiles = new CitedFiles(api);
     this.outbox = new Outbox(this);
     this.stickyNotes = new StickyNotes(api, this.notices);
+    this.notedThreads = new NotedThreads(api);
     this.sideChats = new SideChats(api, this.notices, this.threads);
     this.navigation.place.subscribe(() => this.#followOpenThread());
     this.threads.all.subscribe(() => this.#followOpenThread());
@@ -107,6 +110,7 @@ export class Workspace {
       ]);
       await this.#openThreadOfLastTime(last);
       this.loading.set({ state: 'ready' });
+      void this.notedThreads.load();
       void this.harnesses.load().then(() => this.harnesses.updateUnasked(handoff => this.terminals.runUnseen(handoff)));
     } catch (error) {
       this.loading.set({ state: 'failed', message: sentenceOf(error) });

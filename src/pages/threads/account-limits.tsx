@@ -25,7 +25,7 @@ export function AccountLimits() {
   return (
     <dl className="limits" aria-label="Account limits">
       {lines.slice(0, MOST).map(({ key, name, limit, used }) => (
-        <div key={key} title={limitSentence(limit, now)}><dt className="cut">{name}, {spanOf(limit)}</dt><Scale value={used} ticks={14} label={`${percent(used)} of the ${limit.label} used`} /><dd>{percent(used)}</dd></div>
+        <div key={key} title={limitSentence(limit, now)}><dt className="cut">{name}, {spanOf(limit)}</dt><dd><Scale value={used} ticks={14} label={`${percent(used)} of the ${limit.label} used`} /><span>{percent(used)}</span></dd></div>
       ))}
     </dl>
   );

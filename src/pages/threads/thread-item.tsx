@@ -1,6 +1,8 @@
-import { Bookmark, Pin } from 'lucide-react';
+import { Bookmark, Pin, StickyNote } from 'lucide-react';
 import { memo, useRef, useState, type KeyboardEvent } from 'react';
+import { scopeSwapRefusal } from '../../lib/scope-swap.ts';
 import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { highlight } from '../palette/matching.tsx';
 import { sliceOf } from '../state/scope-slices.ts';
@@ -38,6 +40,7 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, list, explain
   const counts = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
   const pause = useSelected(workspace.pauses.all, all => (thread.status === 'working-paused' ? all.get(thread.id) : undefined));
   const face = faceOf(thread, cards, useNow(counts ? SECOND : MINUTE), pause);
+  const noted = useSelected(workspace.notedThreads.ids, ids => ids.has(thread.id));
   const [renaming, setRenaming] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
 
@@ -49,7 +52,7 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, list, explain
     }} />;
   }
   return (
-    <ContextMenu entries={threadEntries(workspace, thread, () => setRenaming(true), list)}>
+    <ContextMenu entries={() => threadEntries(workspace, thread, () => setRenaming(true), list)}>
       <button ref={button} type="button" className={`item ${face.tone}`} title={[thread.title, pause?.reason].filter(Boolean).join('\n')} aria-current={open || undefined} tabIndex={open ? 0 : -1}
         {...(list && { draggable: true, 'data-line': thread.id, 'data-among': list === 'scope' ? sliceOf(thread) : thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest' })}
         onClick={() => (found ? void workspace.openFound(found) : workspace.navigation.openThread(thread.id))}
@@ -63,6 +66,7 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, list, explain
         }}>
         <Mark name={face.mark} /><span className="name">{thread.title}</span>
         {thread.bookmarked ? <Bookmark className="i kept" role="img" aria-label="Bookmarked" /> : thread.pinned && <Pin className="i kept" role="img" aria-label="Pinned" />}
+        {noted && <StickyNote className="i kept" role="img" aria-label="With a note" />}
         <span className="fact">{face.fact}</span>
         {explained && pause?.reason && <span className="excerpt">{pause.reason}</span>}
         {found?.snippet && <span className="excerpt">{highlight(found.snippet, query)}</span>}
@@ -83,6 +87,7 @@ export function threadEntries(workspace: Workspace, thread: Thread, rename: () =
       : { label: 'Mark as read', run: () => void threads.markRead(thread) },
     { label: 'Move up', keys: showKeys(UP, platform), apart: true, disabled: around[0]?.id === thread.id, run: () => void threads.step(thread, -1, list) },
     { label: 'Move down', keys: showKeys(DOWN, platform), disabled: around.at(-1)?.id === thread.id, run: () => void threads.step(thread, 1, list) },
+    ...otherScopes(workspace, thread),
     { label: 'Copy as a new thread', apart: true, run: () => void threads.fork(thread).then(fork => { if (fork) workspace.navigation.openThread(fork.id); }) },
     ...otherProjects(workspace, thread),
     { label: 'Export to a file', run: () => void threads.export(thread) },
@@ -92,6 +97,15 @@ export function threadEntries(workspace: Workspace, thread: Thread, rename: () =
       confirm: 'Delete', run: () => void threads.delete(thread),
     }) },
   ];
+}
+
+/** Where else in its project the thread can work, once its scopes are known. */
+function otherScopes({ scopes, threads }: Workspace, thread: Thread): MenuEntry[] {
+  const buckets = scopes.boards.get().get(thread.projectId)?.buckets ?? [];
+  const entries = buckets.filter(({ id, archivedAt }) => id !== (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) && archivedAt === undefined).map(({ id, name }) => ({
+    label: name, disabled: scopeSwapRefusal({ thread, targetBucketId: id, buckets }) !== undefined, run: () => void threads.moveToScope(thread, id),
+  }));
+  return entries.length ? [{ label: 'Move to another scope', entries }] : [];
 }
 
 function otherProjects({ projects, threads, navigation }: Workspace, thread: Thread): MenuEntry[] {

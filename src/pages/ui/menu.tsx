@@ -19,7 +19,11 @@ export interface MenuEntry {
   run?: () => void;
 }
 
-function Entries({ entries }: { entries: readonly MenuEntry[] }): ReactNode {
+/** A list, or what makes it when it is opened. */
+type EntryList = readonly MenuEntry[] | (() => readonly MenuEntry[]);
+
+function Entries({ entries: given }: { entries: EntryList }): ReactNode {
+  const entries = typeof given === 'function' ? given() : given;
   const hasTicks = entries.some(({ checked }) => checked !== undefined);
   return entries.map(entry => (
     <div key={entry.label} role="presentation" className={entry.apart ? 'apart' : undefined}>
@@ -44,7 +48,7 @@ function Submenu({ label, entries }: { label: string; entries: readonly MenuEntr
 }
 
 /** A button that opens a list of things to do. `trigger` is the button itself. */
-export function Menu({ trigger, entries, align = 'end' }: { trigger: ReactElement; entries: readonly MenuEntry[]; align?: 'start' | 'end' }) {
+export function Menu({ trigger, entries, align = 'end' }: { trigger: ReactElement; entries: EntryList; align?: 'start' | 'end' }) {
   return (
     <BaseMenu.Root modal={false}>
       <BaseMenu.Trigger render={trigger} />
@@ -58,7 +62,7 @@ export function Menu({ trigger, entries, align = 'end' }: { trigger: ReactElemen
 }
 
 /** The same list at the pointer, or at the element when the keyboard asks for it. */
-export function ContextMenu({ children, entries }: { children: ReactElement; entries: readonly MenuEntry[] }) {
+export function ContextMenu({ children, entries }: { children: ReactElement; entries: EntryList }) {
   return (
     <BaseContextMenu.Root>
       <BaseContextMenu.Trigger render={children} />
