@@ -43,6 +43,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       projectId, threadId, settings, text, attachments, specAction, userMessageId, promptContext, promptReferences, projectReferences,
       origin, presentation, taskReferences, visiblePrompt,
     };
+    validateEntityId(projectId, 'Project ID');
+    validateEntityId(threadId, 'Thread ID');
     await refuseForeignTurn(this.host, projectId, threadId);
     try {
       return await this.#dispatch(request);
@@ -57,11 +59,14 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     return this.#threads.settled(threadId);
   }
 
+  /** A new turn of the thread is on its way to its harness; how it fares decides the thread's status. */
+  isStarting(threadId: string): boolean {
+    return this.#threads.has(threadId);
+  }
+
   async #dispatch(request: DispatchRequest): Promise<AgentMessage> {
     const { host } = this;
     const { projectId, threadId, origin } = request;
-    validateEntityId(projectId, 'Project ID');
-    validateEntityId(threadId, 'Thread ID');
     const timer = new TurnDispatchTimer(projectId, threadId, host.log);
     await host.threadCreation?.awaitReady(threadId);
     timer.mark('threadReady');
@@ -76,12 +81,19 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     // Run here, the turn would change the wrong files.
     if (vantleId !== 'local' && !host.state.vantleChat) throw new Error('This thread works on another machine, which cannot be reached from here yet.');
     const thread = await requireActiveThread(host, projectId, threadId);
-    if (origin === 'user') await this.#showWorking(thread, request.settings);
+    // A prompt that joins a running turn changes neither its model nor its status.
+    const isFirst = origin === 'user' && !this.isStarting(threadId) && !this.#runsTurn(thread);
+    if (isFirst) await this.#showWorking(thread, request.settings);
+    if (origin === 'internal') request.attachments = await host.units['runtime-workflows'].relayAttachments(projectId, threadId, request.attachments);
 
     await this.#closeEarlierTurn(thread);
-    const message = await this.#threads.run(threadId, async () => (
-      this.#runsTurn(await requireActiveThread(host, projectId, threadId)) ? undefined : this.#startTurn(request, thread, timer)
-    ));
+    const message = await this.#threads.run(threadId, async () => {
+      const current = await requireActiveThread(host, projectId, threadId);
+      if (this.#runsTurn(current)) return undefined;
+      // The turn before may have given the thread its resting status meanwhile.
+      if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status))) await this.#showWorking(current, request.settings);
+      return this.#startTurn(request, thread, timer);
+    });
     return message ?? this.#joinTurn(request);
   }
 
@@ -93,9 +105,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     if (!ok || rows.length === 0) throw new Error(UNARCHIVE_FIRST);
   }
 
-  /** At once: what follows may take seconds. A prompt that joins a running turn changes neither its model nor its status. */
-  async #showWorking({ projectId, id, status }: Thread, settings: ThreadSettings): Promise<void> {
-    if (isThreadBusyStatus(status)) return;
+  /** At once: what follows may take seconds. */
+  async #showWorking({ projectId, id }: Thread, settings: ThreadSettings): Promise<void> {
     await this.host.threadManager.updateSettings(projectId, id, settings);
     await this.host.threadManager.setStatus(projectId, id, 'executing');
   }
@@ -104,7 +115,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   async #closeEarlierTurn(thread: Thread): Promise<void> {
     const { units, sessionRegistry } = this.host;
     const { sessionId } = thread;
-    if (!sessionId || !sessionRegistry.get(sessionId)?.activeTurnId || this.#runsTurn(thread)) return;
+    if (!sessionId) return;
+    await sessionRegistry.get(sessionId)?.pendingReopen;
+    if (!sessionRegistry.get(sessionId)?.activeTurnId || this.#runsTurn(thread)) return;
     await units['turns-sessions'].awaitSessionIdleFinalizationWithin(sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
     if (sessionRegistry.get(sessionId)?.activeTurnId && !this.#runsTurn(thread)) await units.questions.settleUnresumableQuestionTurn(sessionId);
   }
@@ -157,8 +170,13 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     }
     timer.mark('harnessAccepted');
     timer.finish();
-    turn.startTitle?.(turn.sessionId);
-    return turn.message;
+    const { sessionId, driverId, message, startTitle } = turn;
+    const { agent } = turnAccess(projectId, request.settings);
+    if (agent) host.log.dev('Turn of a lean agent', { sessionId, driverId, agent });
+    // Only now does the harness know what it had missed.
+    if (!host.state.parkedSessionReplay.get(sessionId)?.repeat) host.state.parkedSessionReplay.delete(sessionId);
+    startTitle?.(sessionId);
+    return message;
   }
 
   /** From here on every event of the session belongs to this turn. */
@@ -166,7 +184,6 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { host } = this;
     const { projectId, threadId, settings, origin } = request;
     const { state, units } = host;
-    if (!state.parkedSessionReplay.get(sessionId)?.repeat) state.parkedSessionReplay.delete(sessionId);
     host.sessionStatuses.set(sessionId, { state: 'idle' });
     host.handledIdleSessions.delete(sessionId);
     state.userAbortedSessions.delete(sessionId);
@@ -216,6 +233,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     if (record?.activeTurnId === turnId) await units.transcripts.finishCheckpoint(sessionId, record, 'failed', text);
     else await checkpointManager?.markFailed(projectId, threadId, turnId, text).catch((cause: unknown) => log.error('turn checkpoint completion failed:', cause));
     this.host.sessionStatuses.delete(sessionId);
+    state.sessionModelIds.delete(sessionId);
     units['turns-sessions'].clearSessionWatchdog(sessionId);
     // A harness that was stopped while it started refuses the turn; the thread shows the stop.
     if (state.userAbortedSessions.has(sessionId) || await threadManager.wasStoppedByUser(projectId, threadId)) return;

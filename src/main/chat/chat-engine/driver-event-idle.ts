@@ -27,7 +27,7 @@ export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): voi
   signals.streamedDeltas.flush(sessionId);
   const before = host.sessionStatuses.get(sessionId);
   // An idle follows nearly every failure, and must not take its card away.
-  if (isStopped(source) || (before?.state !== 'waiting' && before?.state !== 'error')) host.sessionStatuses.set(sessionId, { state: 'idle' });
+  if (isStopped(source) || !before?.issue) host.sessionStatuses.set(sessionId, { state: 'idle' });
   connectivity.updateCompletionWaiter(event);
   host.broadcast(event);
 

@@ -2,6 +2,7 @@ import type { AgentEvent, PartDeltaEvent, PartUpdatedEvent } from '../../../lib/
 import type { ActivityStatus, AgentPart, PartTime, ToolPart } from '../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { ChatEngine } from './chat-engine.ts';
+import { claimLateWrites } from './late-claims.ts';
 import { restoreWorkingThread } from './session-status.ts';
 import { announce, inBackground, isRoot, isStopped, turnOf } from './turn-signals.ts';
 import type { EventSource, RootSource } from './turn-signals.ts';
@@ -79,6 +80,8 @@ function followTool(source: EventSource, part: ToolPart): void {
     const written = endsNow ? tools.recordToolChangeSources(source.record, part) : [];
     tools.trackUnboundedToolWindow(source.record, part);
     if (written.length > 0) inBackground(host, 'Scan for changed files failed', () => tools.scanLivePathsAfterTool(source.record));
+  } else if (isRoot(source) && endsNow) {
+    claimLateWrites(host, source.record, part);
   }
   if (endsNow) deliverHeldSteer(host, sessionId);
 }

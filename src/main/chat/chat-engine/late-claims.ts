@@ -1,15 +1,27 @@
+import { normalizedToolName } from '../../../lib/tool-names.ts';
+import type { ToolPart } from '../../../lib/types/agent-message.ts';
 import type { ToolSource, TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
+import { changedPathsFromTool, UNBOUNDED_MUTATING_TOOLS } from '../../storage/checkpoint/write-targets.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { clearTurnFields } from './session-registry.ts';
 
 /** Later than this a change is no longer the turn's. */
 const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
 
-/** A sub-agent may tell which files it changed after its turn was settled; they still belong on that turn's card. */
+/** A call may end after its turn was settled. A turn that is about to begin would lose its checkpoint to the earlier one. */
+export function claimLateWrites(host: ChatEngine, record: SessionRecord, part: ToolPart): void {
+  const paths = changedPathsFromTool(record.projectPath, part);
+  if (paths.length === 0 || host.units['turns-send-prompt'].isStarting(record.threadId)) return;
+  void host.units.turns.reopenSettledTurnForLateClaim(record, paths, UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool)));
+}
+
+/** An agent may tell which files it changed after its turn was settled; they still belong on that turn's card. */
 export function reopenSettledTurnForLateClaim(host: ChatEngine, record: SessionRecord, paths: readonly string[], unbounded = false): Promise<void> {
-  const chain = (record.pendingReopen ?? Promise.resolve())
+  const chain: Promise<void> = (record.pendingReopen ?? Promise.resolve())
     .then(() => reopen(host, record, paths, unbounded))
+    // A claim that came meanwhile needs the checkpoint too.
+    .then(() => (record.pendingReopen === chain ? closeUnlessTurnGoesOn(host, record) : undefined))
     .catch((error: unknown) => host.log.dev('late-claim turn reopen failed:', error))
     .finally(() => {
       if (record.pendingReopen === chain) delete record.pendingReopen;
@@ -33,6 +45,14 @@ async function reopen(host: ChatEngine, record: SessionRecord, paths: readonly s
     (record.changedPaths ??= new Set()).add(path);
     if (!unbounded) (record.preciseChangedPaths ??= new Map()).set(path, claimedAt);
   }
+}
+
+/** No idle follows an idle session's late claim, and the thread would seem to work for good. */
+async function closeUnlessTurnGoesOn({ sessionStatuses, units }: ChatEngine, record: SessionRecord): Promise<void> {
+  const { sessionId, driverId } = record;
+  const { state, issue } = sessionStatuses.get(sessionId) ?? {};
+  if (state === 'working' || units.turns.driverHoldsTurn(sessionId, driverId) || units['turns-sessions'].sessionAwaitsUserInput(sessionId)) return;
+  await units.transcripts.finishCheckpoint(sessionId, record, issue ? 'failed' : 'completed', issue?.message);
 }
 
 function continueCheckpoint(record: SessionRecord, checkpoint: TurnCheckpoint, unbounded: boolean): void {

@@ -26,6 +26,7 @@ test('files that a sub-agent names late reopen the checkpoint of its turn, once'
   const record = engine.sessionRegistry.get('s');
   if (!record) throw new Error('not registered');
   record.userTouchedPaths = new Set();
+  engine.sessionStatuses.set('s', { state: 'working' });
   await Promise.all([['a.ts'], ['b.ts']].map((paths) => engine.units.turns.reopenSettledTurnForLateClaim(record, paths)));
   expect(record).toMatchObject({ activeTurnId: id, activeTurnUserMessageId: 'm1', changedPaths: new Set(['a.ts', 'b.ts']) });
   expect(record.pendingReopen).toBeUndefined();

@@ -218,7 +218,7 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   const { sessionId, projectId, threadId } = record;
   const { units, state } = host;
   const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
-  if (!thread?.settings) return false;
+  if (!thread?.settings || units['turns-send-prompt'].isStarting(threadId)) return false;
   const attempted = tasks ? state.todoReconcileAttempts : state.incompleteTurnRecoveryAttempts;
   if (!owed && !correction) attempted.set(sessionId, (attempted.get(sessionId) ?? 0) + 1);
   if (tasks) state.taskReconcileTurns.add(sessionId);
@@ -244,7 +244,7 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
 async function restThread({ host, record, stopped }: EndingTurn, failure?: string): Promise<void> {
   const { sessionId, projectId, threadId } = record;
   const thread = await host.units['thread-lifecycle'].idleTurnThread(record, sessionId);
-  if (!thread) return;
+  if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return;
   if (stopped) {
     await host.threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
   } else if (failure !== undefined && !await hasAnswer(host, projectId, threadId)) {

@@ -66,10 +66,7 @@ export async function prepareTurn(
   const { projectId, threadId, settings, origin } = request;
   const { units, threadManager } = host;
   const startTitle = await titleByFirstMessage(host, request, before);
-  if (origin === 'internal') {
-    await claimThread(host, projectId, threadId, before.status);
-    request.attachments = await units['runtime-workflows'].relayAttachments(projectId, threadId, request.attachments);
-  }
+  if (origin === 'internal') await claimThread(host, projectId, threadId, before.status);
   const message = await timer.step('storeMessage', () => storeMessage(host, request));
 
   const thread = await requireActiveThread(host, projectId, threadId);
@@ -83,14 +80,36 @@ export async function prepareTurn(
   if (origin === 'user') forgetEarlierWaits(host, sessionId);
   await timer.step('compaction', () => units['turns-sessions'].maybeAutoCompactOnModelSwitch(projectId, threadId, sessionId, runtime, settings));
 
+  const images = await timer.step('images', () => describeImages(host, request, runtime.projectPath, sessionId));
+
+  const checkpoint = timer.step('checkpoint', () => openCheckpoint(host, request, thread, runtime.projectPath, message));
+  const prompt = timer.step('prompt', () => composePrompt(host, request, thread, runtime, sessionId, message, images));
+  try {
+    const [turnId, composed] = await Promise.all([checkpoint, prompt]);
+    return { ...runtime, ...composed, sessionId, turnId, startTitle };
+  } catch (error) {
+    await closeUnusedCheckpoint(host, request, checkpoint, error);
+    throw error;
+  }
+}
+
+interface ImagesInWords {
+  evidence?: string;
+  note?: string;
+}
+
+async function composePrompt(
+  host: ChatEngine, request: DispatchRequest, thread: Thread, runtime: TurnRuntime, sessionId: string, message: AgentMessage, images: ImagesInWords,
+): Promise<Pick<PreparedTurn, 'message' | 'driverText' | 'systemPrompt' | 'historyRecap' | 'totalTokens'>> {
+  const { projectId, threadId, settings } = request;
+  const { units } = host;
   const { scope, mode } = kindOfTurn(request);
   const budget = inputBudget(host, projectId, settings);
-  const [behaviorPrompt, recapText, images] = await timer.step('prompt', () => Promise.all([
+  const [behaviorPrompt, recapText] = await Promise.all([
     units['turns-dispatch'].getBehaviorPrompt(projectId, threadId, runtime.projectPath, mode, settings, scope, message.id),
-    units.transcripts.buildHistoryRecap(projectId, threadId, driverId, budget, message.id),
-    describeImages(host, request, runtime.projectPath, sessionId),
+    units.transcripts.buildHistoryRecap(projectId, threadId, runtime.driverId, budget, message.id),
     units['turns-sessions'].publishCompactionFallback(threadId, sessionId, runtime),
-  ]));
+  ]);
   const systemPrompt = composeTurnSystemPrompt({
     behaviorPrompt, behaviorMode: mode, imageDescriptorNote: images.note,
     chatPrompt: isChat(projectId) ? chatFilesystemBoundaryInstruction(runtime.projectPath) : await pictureInstruction(host, thread),
@@ -99,10 +118,8 @@ export async function prepareTurn(
     userText: request.text, systemPrompt, hiddenText: [promptContextText(request), images.evidence].filter(Boolean).join('\n\n'),
     recapText, availableInputTokens: budget,
   });
-  const sentMessage = await withTransportText(host, request, message, sent.driverText);
-  const turnId = await timer.step('checkpoint', () => openCheckpoint(host, request, thread, runtime.projectPath, message));
   return {
-    ...runtime, sessionId, turnId, startTitle, message: sentMessage,
+    message: await withTransportText(host, request, message, sent.driverText),
     driverText: sent.driverText, systemPrompt, historyRecap: sent.recapText, totalTokens: sent.totalTokens,
   };
 }
@@ -183,7 +200,7 @@ async function pictureInstruction({ state, log }: ChatEngine, thread: Thread): P
 /** A model that sees no images gets words in their place. */
 async function describeImages(
   host: ChatEngine, { projectId, threadId, settings, attachments }: DispatchRequest, projectPath: string, sessionId: string,
-): Promise<{ evidence?: string; note?: string }> {
+): Promise<ImagesInWords> {
   if (!attachments.some(({ mime }) => mime.startsWith('image/')) || !await host.units['runtime-agents'].modelLacksVision(projectId, settings)) return {};
   const evidence = await host.units['turns-dispatch'].describePromptAttachments(attachments, projectId, threadId, projectPath, sessionId);
   // Describing an image watches the session as if its turn had begun.
@@ -191,7 +208,7 @@ async function describeImages(
   return evidence ? { evidence } : { note: BLIND_MODEL_NOTE };
 }
 
-/** Last of the preparations: until the session is registered with it, nobody else closes the checkpoint. */
+/** Not earlier than needed: until the session is registered with it, nobody else closes the checkpoint. */
 async function openCheckpoint(host: ChatEngine, request: DispatchRequest, thread: Thread, projectPath: string, message: AgentMessage): Promise<string> {
   const { projectId, threadId } = request;
   const checkpoints = host.checkpointManager;
@@ -206,6 +223,14 @@ async function openCheckpoint(host: ChatEngine, request: DispatchRequest, thread
     inBackground(host, 'The commit that a run started from was not kept', () => new RunBaseRecorder(host.threadManager).record(projectId, threadId, head, scope));
   }
   return checkpoint.id;
+}
+
+/** The turn never began. */
+async function closeUnusedCheckpoint({ checkpointManager, log }: ChatEngine, { projectId, threadId }: DispatchRequest, opening: Promise<string>, cause: unknown): Promise<void> {
+  const turnId = await opening.catch(() => undefined);
+  if (turnId === undefined) return;
+  await checkpointManager?.markFailed(projectId, threadId, turnId, cause instanceof Error ? cause.message : String(cause))
+    .catch((error: unknown) => log.error('turn checkpoint completion failed:', error));
 }
 
 async function withTransportText(host: ChatEngine, request: DispatchRequest, message: AgentMessage, driverText: string): Promise<AgentMessage> {

@@ -239,6 +239,72 @@ describe('what the user does meanwhile', () => {
     expectAtRest(running, 'thread');
   });
 
+  test('a prompt that comes while the turn before is written down keeps the thread at work, with its own settings', async () => {
+    const driver = new ScriptedDriver();
+    await using running = await testEngine([driver]);
+    const { engine, announced } = running;
+    await running.createThread('thread');
+    const { transcripts } = engine.units;
+    const finish = transcripts.finishCheckpoint.bind(transcripts);
+    let next: Promise<unknown> | undefined;
+    vi.spyOn(transcripts, 'finishCheckpoint').mockImplementation(async (...args) => {
+      await finish(...args);
+      if (next) return;
+      next = engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', modelId: 'other' }, 'And that');
+      while (!engine.units['turns-send-prompt'].isStarting('thread')) await new Promise(setImmediate);
+    });
+    const recap = vi.spyOn(transcripts, 'buildHistoryRecap').mockResolvedValueOnce('').mockImplementation(async () => {
+      await new Promise((resolve) => { setTimeout(resolve, 1_000); });
+      return '';
+    });
+    await say(engine, 'thread', 'Do it');
+    const done = await rest(running, 'thread', 'completed');
+    await next;
+    expect([driver.prompts.length, recap.mock.calls.length, done?.settings?.modelId]).toEqual([2, 2, 'other']);
+    expect(announced.filter(({ status }, index) => status === 'completed' && announced[index - 1]?.status !== 'completed')).toHaveLength(1);
+    expectAtRest(running, 'thread');
+  });
+
+  test('a prompt that is refused closes what was opened for it, and the next one tells the harness what it still misses', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(answer('All is well.'), () => { throw new Error('The agent could not start.'); });
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    const { sessionId } = await say(engine, 'thread', 'First words').then(() => rest(running, 'thread', 'completed')) ?? {};
+    engine.state.parkedSessionReplay.set(sessionId ?? '', { boundary: null, repeat: false });
+    await expect(say(engine, 'thread', 'Again')).rejects.toThrow('The agent could not start.');
+    await expect(engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', contextWindow: 16_000 }, 'word '.repeat(30_000))).rejects.toThrow();
+    expect((await rest(running, 'thread', 'failed'))?.status).toBe('failed');
+    expectAtRest(running, 'thread');
+    await say(engine, 'thread', 'Once more');
+    await rest(running, 'thread', 'completed');
+    expect(driver.prompts.map(({ historyRecap = '' }) => historyRecap.includes('First words'))).toEqual([false, true, true]);
+    expect(engine.state.parkedSessionReplay.size).toBe(0);
+  });
+
+  test('what a call writes after its turn was settled is put on the card of that turn', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(async (turn) => {
+      turn.accept();
+      const write = turn.tool('write', { file_path: 'late.ts' });
+      answer('Done.')(turn);
+      await turn.wait(20_000);
+      write('ok');
+    });
+    await using running = await testEngine([driver]);
+    const { engine, checkpoints, errors } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    await rest(running, 'thread', 'completed');
+    const completeTurn = vi.spyOn(checkpoints, 'completeTurn');
+    await pass(20_000);
+    expect(completeTurn).toHaveBeenCalledExactlyOnceWith(
+      TEST_PROJECT, 'thread', 'turn-1', expect.anything(), 'completed', undefined, expect.objectContaining({ precisePaths: new Set(['late.ts']) }),
+    );
+    expect([checkpoints.all.map(({ status }) => status), errors]).toEqual([['completed'], []]);
+  });
+
   test('more words join the running turn, and two prompts at once make one turn', async () => {
     const driver = new ScriptedDriver();
     driver.play(async (turn) => {
