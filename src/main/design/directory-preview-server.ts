@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
 import { open, readdir, realpath, stat } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { escapeHtml } from '../../lib/html.ts';
@@ -69,6 +69,7 @@ export class DirectoryPreviewServer {
 
   async #listen(): Promise<PreviewEndpoint> {
     this.#root = await realpath(this.#root);
+    const { createServer } = await import('node:http');
     const server = createServer((request, response) => void this.#respond(request, response));
     await new Promise<void>((resolve, reject) => {
       server.once('error', reject);

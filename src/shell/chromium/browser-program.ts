@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 /** No usable browser is installed; the message says what to install. */
@@ -8,17 +8,28 @@ export class BrowserMissingError extends Error {
 
 const PROGRAMS = ['chromium', 'google-chrome', 'chromium-browser'];
 
+/** Debian starts its browser through a script, which runs some twenty programs first to gather settings that the app gives itself. */
+const DEBIAN = { script: '/usr/bin/chromium', browser: '/usr/lib/chromium/chromium', settings: '/etc/chromium.d' };
+const DEBIAN_SETTINGS = ['README', 'apikeys', 'default-flags', 'dev-shm', 'extensions'];
+
 /** The browser that windows are drawn with: the configured one, else the preferred one, else the first known one on the search path. */
 export function findBrowser(configured: string | undefined, preferred: string | undefined, searchPath: string | undefined): string {
   if (configured) {
     if (isProgram(configured)) return configured;
     throw new BrowserMissingError(`The configured browser ${configured} cannot be run. Install Chromium, or correct the setting.`);
   }
-  if (preferred && isProgram(preferred)) return preferred;
+  if (preferred && isProgram(preferred)) return behindScript(preferred);
   const folders = searchPath?.split(delimiter).filter(Boolean) ?? [];
   const found = PROGRAMS.flatMap(name => folders.map(folder => join(folder, name))).find(isProgram);
-  if (found) return found;
+  if (found) return behindScript(found);
   throw new BrowserMissingError('No Chromium browser was found. Install Chromium (on Debian or Ubuntu: "apt install chromium") or Google Chrome.');
+}
+
+/** What somebody added to the script's settings is followed. */
+function behindScript(program: string): string {
+  if (program !== DEBIAN.script || !isProgram(DEBIAN.browser) || !existsSync(DEBIAN.settings)) return program;
+  const added = readdirSync(DEBIAN.settings).some(name => !DEBIAN_SETTINGS.includes(name));
+  return added ? program : DEBIAN.browser;
 }
 
 function isProgram(path: string): boolean {

@@ -1,10 +1,12 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { DevToolsConnection, type DevToolsSession } from './devtools-connection.ts';
 import type { Events } from './devtools-protocol.ts';
 import { WindowHelper, writeHelperExtension, type NewWindow } from './window-helper.ts';
+
+const ENOUGH_SHARED_MEMORY = 4e9;
 
 export interface BrowserOptions {
   readonly program: string;
@@ -140,10 +142,18 @@ function commandLine({ profile, surface, windowClass, flags }: BrowserOptions): 
     // A covered window must go on painting and keeping time.
     '--disable-backgrounding-occluded-windows', '--disable-background-timer-throttling',
     ...surface === 'offscreen' ? ['--headless=new', '--screen-info={1920x1080}'] : [`--ozone-platform=${surface}`],
+    ...hasLittleSharedMemory() ? ['--disable-dev-shm-usage'] : [],
     // The browser's sandbox does not work for root.
     ...process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [],
     ...flags,
   ];
+}
+
+/** Containers often have so little that pages crash. */
+function hasLittleSharedMemory(): boolean {
+  if (process.platform !== 'linux' || !existsSync('/dev/shm')) return false;
+  const { bavail, bsize } = statfsSync('/dev/shm');
+  return bavail * bsize < ENOUGH_SHARED_MEMORY;
 }
 
 /** Keeps the browser from offering translations and password storage inside the app's windows. */

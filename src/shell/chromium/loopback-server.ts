@@ -1,5 +1,5 @@
 import { createHmac, randomBytes } from 'node:crypto';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import type { WebSocket, WebSocketServer } from 'ws';
@@ -32,7 +32,8 @@ export class LoopbackServer {
 
   /** `handler` answers `appfile:` addresses; `origin` is where the app's pages come from. */
   static async listen(origin: string, handler: ProtocolHandler): Promise<LoopbackServer> {
-    const server = createServer();
+    // An import would also load everything behind `fetch`, before the browser is started.
+    const server = process.getBuiltinModule('node:http').createServer();
     await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve));
     server.unref();
     return new LoopbackServer(server, origin, handler);
