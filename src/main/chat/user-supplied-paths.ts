@@ -5,7 +5,8 @@ import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 
 /** Quoted spans, the targets of links, web addresses (so that nothing inside them counts) and bare paths. */
 const MENTIONS = new RegExp([
-  '`([^`\\n]+)`', '"([^"\\n]+)"', "'([^'\\n]+)'", '\\]\\(([^)\\n]+)\\)', 'https?://[^\\s<>]+',
+  // An apostrophe opens no quotation.
+  '`([^`\\n]+)`', '"([^"\\n]+)"', "(?<!\\w)'([^'\\n]+)'", '\\]\\(([^)\\n]+)\\)', 'https?://[^\\s<>]+',
   '(?<=^|[\\s<(])((?:file://|~/|\\.{1,2}/|[A-Za-z]:[\\\\/]|/)[^\\s<>`"\')]*)',
 ].join('|'), 'gm');
 const YIELD_EVERY = 64;

@@ -3,7 +3,6 @@ import type { AgentMessage, UserPresentation } from '../../../lib/types/agent-me
 import type { ModelContext } from '../../../lib/types/driver.ts';
 import { PERMISSION_REPLIES } from '../../../lib/types/permission.ts';
 import type { ProjectPromptReference, PromptReference } from '../../../lib/types/prompt-reference.ts';
-import { INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { assertRecord, isRecord, requireString, validateBoundedInteger, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { optional } from '../../ipc/validation/fields.ts';
@@ -13,6 +12,7 @@ import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import { presentableMessages } from './chat-engine-message-merge.ts';
 import type { DeleteMode } from './chat-engine-threads-delete.ts';
 import { EngineUnit } from './engine-unit.ts';
+import { discoveryWorkingDirectory } from './provider-discovery.ts';
 import { registerSession } from './session-registry.ts';
 
 type Ipc = Pick<TrustedIpcMain, 'handle' | 'on'>;
@@ -242,18 +242,20 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ipc.handle('agent:getHarnessAuthStatus', async (_event, projectId, harnessId, accountId) => (
       await accounts.getHarnessAuthStatus(validateEntityId(projectId, 'Project ID'), requireHarnessId(harnessId), accountIdOf(accountId)) ?? null
     ));
-    ipc.handle('agent:refreshModelContext', (_event, projectId, harnessId, providerId, modelId, accountId) => this.#refreshModelContext(
-      validateEntityId(projectId, 'Project ID'), requireHarnessId(harnessId), validateBoundedString(providerId, 'Provider ID', 1, 128),
-      validateBoundedString(modelId, 'Model ID', 1, 256), accountIdOf(accountId),
-    ));
+    ipc.handle('agent:refreshModelContext', (_event, projectId, harnessId, providerId, modelId, accountId) => {
+      validateEntityId(projectId, 'Project ID');
+      return this.#refreshModelContext(
+        requireHarnessId(harnessId), validateBoundedString(providerId, 'Provider ID', 1, 128), validateBoundedString(modelId, 'Model ID', 1, 256),
+        accountIdOf(accountId),
+      );
+    });
   }
 
   /** Only one provider's windows change while the app runs. */
-  async #refreshModelContext(_projectId: string, harnessId: string, providerId: string, modelId: string, accountId?: string): Promise<ModelContext | null> {
+  async #refreshModelContext(harnessId: string, providerId: string, modelId: string, accountId?: string): Promise<ModelContext | null> {
     if (harnessId !== 'codex' || providerId !== 'openai') return null;
-    const { turns, 'providers-accounts': accounts } = this.host.units;
-    const driver = await accounts.driverForAccount(harnessId, accountId);
-    return await driver.modelContext?.(await turns.resolveProjectPath(INBOX_PROJECT_ID), modelId) ?? null;
+    const driver = await this.host.driverForAccount(harnessId, accountId);
+    return await driver.modelContext?.(await discoveryWorkingDirectory(this.host), modelId) ?? null;
   }
 }
 
