@@ -181,6 +181,23 @@ describe('scopes', () => {
   });
 });
 
+test('all that a thread has done stands among its turns', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('all that this');
+  await page.keyboard.press('Enter');
+  const panel = page.getByRole('tabpanel');
+  await panel.getByRole('region', { name: 'Commands' }).getByText('2 passed, 1 failed').waitFor();
+  await panel.getByText('npx vitest run test/webhooks').last().click();
+  await panel.getByText('Tests 1 failed, 31 passed').waitFor();
+  await panel.getByRole('region', { name: 'Not committed yet' }).getByRole('button', { name: 'webhooks.md' }).click();
+  await soon(() => callsOf(page, 'projectFiles:openInEditor')).toHaveLength(1);
+  await panel.getByRole('combobox', { name: 'Turn' }).click();
+  await page.getByRole('option').first().click();
+  await panel.getByRole('group', { name: 'Changed files' }).waitFor();
+});
+
 test('a plan becomes a checklist, whose points say how they stand', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

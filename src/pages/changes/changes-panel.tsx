@@ -1,7 +1,7 @@
-import { useState } from 'react';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { totalOf, type Changes } from '../state/changes.ts';
+import { useStore } from '../state/store.ts';
 import { Delta } from '../ui/delta.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
@@ -20,11 +20,11 @@ const WHOLE = 'whole';
 /** The changes of one turn in the dock: its files above, the chosen one below. */
 export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Thread }) {
   const { turns, turn, path } = useChanges(changes);
-  const [whole, setWhole] = useState(false);
-  const pick = <TurnPick changes={changes} turns={turns ?? []} turn={whole ? undefined : turn} onWhole={setWhole} />;
+  const whole = useStore(changes.whole);
+  const pick = <TurnPick changes={changes} turns={turns ?? []} turn={whole ? undefined : turn} />;
   if (whole) return <><div className="sum">{pick}</div><RunReceiptView thread={thread} /></>;
   if (!turns) return <div className="dock-state"><WorkingLine>Reading the changes</WorkingLine></div>;
-  if (!turn || path === undefined) return <div className="dock-state"><StateLine mark="todo" action={<button type="button" className="plain" onClick={() => setWhole(true)}>Commits and commands</button>}>No turn has changed a file yet.</StateLine></div>;
+  if (!turn || path === undefined) return <div className="dock-state"><StateLine mark="todo" action={<button type="button" className="plain" onClick={() => changes.whole.set(true)}>Commits and commands</button>}>No turn has changed a file yet.</StateLine></div>;
   const total = totalOf(turn.changes);
   return (
     <>
@@ -43,10 +43,10 @@ export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Th
   );
 }
 
-function TurnPick({ changes, turns, turn, onWhole }: { changes: Changes; turns: readonly TurnCheckpointSummary[]; turn: TurnCheckpointSummary | undefined; onWhole: (whole: boolean) => void }) {
+function TurnPick({ changes, turns, turn }: { changes: Changes; turns: readonly TurnCheckpointSummary[]; turn: TurnCheckpointSummary | undefined }) {
   const title = !turn ? 'The whole thread' : isRunning(turn) ? 'This turn' : turn === turns[0] ? 'Last turn' : `Turn of ${atTime(turn.createdAt)}`;
   return (
-    <Pick label="Turn" className="pick turn-pick" value={turn?.id ?? WHOLE} onChange={id => { onWhole(id === WHOLE); if (id !== WHOLE) changes.choose(id); }}
+    <Pick label="Turn" className="pick turn-pick" value={turn?.id ?? WHOLE} onChange={id => (id === WHOLE ? changes.whole.set(true) : changes.choose(id))}
       choices={[...turns.map(each => ({ value: each.id, label: each.label || stateOf(each), note: isWhollyUndone(each) ? 'undone' : atTime(each.createdAt) })), { value: WHOLE, label: 'The whole thread', note: 'commits, commands' }]}>
       <b>{title}</b>
     </Pick>

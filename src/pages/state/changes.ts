@@ -33,6 +33,8 @@ export class Changes {
   /** The messages that began a turn, whether it changed anything or not. */
   readonly prompts = new Store<ReadonlySet<string>>(new Set());
   readonly chosen = new Store<ChosenChange>({ turnId: null, path: null });
+  /** All that the thread has done stands in the place of one turn. */
+  readonly whole = new Store(false);
   readonly undoing = new Store<UndoQuestion | null>(null);
   readonly busy = new Store(false);
   readonly #api: PageApi;
@@ -72,6 +74,7 @@ export class Changes {
 
   choose(turnId: string | null, path: string | null = null): void {
     this.chosen.set({ turnId, path });
+    this.whole.set(false);
     this.undoing.set(null);
   }
 

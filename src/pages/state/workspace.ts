@@ -165,6 +165,12 @@ export class Workspace {
     });
   }
 
+  /** Copies a thread, into another project if one is named, and opens the copy. */
+  async copyThread(thread: Thread, projectId?: string): Promise<void> {
+    const copy = await this.threads.fork(thread, projectId === undefined ? {} : { projectId });
+    if (copy) this.navigation.openThread(copy.id);
+  }
+
   async openFolder(): Promise<void> {
     const project = await this.projects.pickAndOpen();
     if (project) await this.newThread(project.id);

@@ -42,7 +42,7 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
   return (
     <section aria-label={project.name} data-line={project.id} data-among={project.pinned ? 'pinned' : 'rest'} {...order}>
       {renaming
-        ? <RenameField title={project.name} onDone={name => { setRenaming(false); if (name && name !== project.name) void workspace.projects.change(project.id, { name }); }} />
+        ? <div className="project"><ProjectMark project={project} /><RenameField title={project.name} onDone={name => { setRenaming(false); if (name && name !== project.name) void workspace.projects.change(project.id, { name }); }} /></div>
         : <ProjectHead project={project} onRename={() => setRenaming(true)} onSearch={search.open} />}
       {search.text !== null && (
         <div className="item renaming">
@@ -55,7 +55,7 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
         ? <Results found={search.found} query={search.text ?? ''} openId={openId} />
         : <>
           {threads.slice(0, shown).map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} list="project" />)}
-          {!threads.length && <p className="none">No threads yet</p>}
+          {!threads.length && <button type="button" className="item more past" onClick={() => void workspace.newThread(project.id)}><span className="name">No threads yet. Begin one</span></button>}
           {hidden > 0 && <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(shown + PAGE)}><span className="name">Show {hidden} more</span></button>}
           {!hidden && threads.length >= PAGE && older !== 'none' && (
             <button type="button" className="item more past" tabIndex={-1} disabled={older === 'loading'} onClick={() => void loadOlder()}><span className="name">{older === 'loading' ? 'Loading…' : 'Show more'}</span></button>

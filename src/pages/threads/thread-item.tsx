@@ -88,7 +88,7 @@ export function threadEntries(workspace: Workspace, thread: Thread, rename: () =
     { label: 'Move up', keys: showKeys(UP, platform), apart: true, disabled: around[0]?.id === thread.id, run: () => void threads.step(thread, -1, list) },
     { label: 'Move down', keys: showKeys(DOWN, platform), disabled: around.at(-1)?.id === thread.id, run: () => void threads.step(thread, 1, list) },
     ...otherScopes(workspace, thread),
-    { label: 'Copy as a new thread', apart: true, run: () => void threads.fork(thread).then(fork => { if (fork) workspace.navigation.openThread(fork.id); }) },
+    { label: 'Copy as a new thread', apart: true, run: () => void workspace.copyThread(thread) },
     ...otherProjects(workspace, thread),
     { label: 'Export to a file', run: () => void threads.export(thread) },
     { label: 'Archive', keys: 'Del', apart: true, run: () => void threads.archive(thread) },
@@ -108,10 +108,8 @@ function otherScopes({ scopes, threads }: Workspace, thread: Thread): MenuEntry[
   return entries.length ? [{ label: 'Move to another scope', entries }] : [];
 }
 
-function otherProjects({ projects, threads, navigation }: Workspace, thread: Thread): MenuEntry[] {
-  const entries = (projects.list.get() ?? []).filter(project => project.id !== thread.projectId).map(project => ({
-    label: project.name, run: () => void threads.fork(thread, { projectId: project.id }).then(fork => { if (fork) navigation.openThread(fork.id); }),
-  }));
+function otherProjects(workspace: Workspace, thread: Thread): MenuEntry[] {
+  const entries = (workspace.projects.list.get() ?? []).filter(({ id }) => id !== thread.projectId).map(({ id, name }) => ({ label: name, run: () => void workspace.copyThread(thread, id) }));
   return entries.length ? [{ label: 'Copy to another project', entries }] : [];
 }
 
