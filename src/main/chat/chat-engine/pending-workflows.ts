@@ -8,10 +8,7 @@ const REASON = 'pending workflows';
 export async function resumePendingWork(host: ChatEngine): Promise<void> {
   try {
     if ((await host.storage.getConfig()).resumeWorkOnRestart === false) return;
-    const threads = await host.threadManager.listAllThreads();
-    for (const thread of threads) {
-      if (!thread.archived) await resumePendingWorkflow(host, thread, threads);
-    }
+    for (const thread of await host.threadManager.listAllThreads()) await resumePendingWorkflow(host, thread);
   } catch (error) {
     host.log.error('Achievement recovery failed:', error);
   }

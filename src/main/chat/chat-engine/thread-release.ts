@@ -5,7 +5,7 @@ import type { HandedOffWorker, IdleCodexRelease, ThreadTransferRelease, Transfer
 import { validateEntityId } from '../../../lib/validation.ts';
 import { handedOffQuestions } from '../thread-transfer-service/thread-transfer-attention.ts';
 import type { ChatEngine } from './chat-engine.ts';
-import { workflowCoordinatorOf, workflowGroup } from './workflow-drive.ts';
+import { workflowCoordinatorOf, workflowGroup, workflowThreads } from './workflow-drive.ts';
 
 /** All stops of one release share it: a release that answers later than its requester waits would leave the work stopped. */
 const TRANSFER_SETTLE_TIMEOUT_MS = 20_000;
@@ -161,11 +161,11 @@ function readThread(host: ChatEngine, projectId: string, threadId: string, label
 }
 
 export async function findCoordinator(host: ChatEngine, thread: Thread): Promise<string | undefined> {
-  return workflowCoordinatorOf(thread, thread.coordinatorThreadId === undefined ? [] : await host.threadManager.listAllThreads());
+  return workflowCoordinatorOf(thread, thread.coordinatorThreadId === undefined ? [] : await workflowThreads(host, thread.projectId));
 }
 
 export async function readGroup(host: ChatEngine, projectId: string, coordinatorThreadId: string): Promise<Thread[]> {
-  return workflowGroup(projectId, coordinatorThreadId, await host.threadManager.listAllThreads());
+  return workflowGroup(projectId, coordinatorThreadId, await workflowThreads(host, projectId));
 }
 
 async function ownerOf({ checkpointManager }: ChatEngine, { projectId, id }: Thread): Promise<number | null> {

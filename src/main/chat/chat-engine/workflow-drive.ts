@@ -10,7 +10,7 @@ import type { ChatEngine } from './chat-engine.ts';
 export async function claimWorkflowForDrive(host: ChatEngine, thread: Thread, reason: string, threads?: readonly Thread[]): Promise<boolean> {
   const { workflowOwnership, instances } = host.state;
   const { projectId } = thread;
-  const all = threads ?? await host.threadManager.listAllThreads();
+  const all = threads ?? await workflowThreads(host, projectId);
   const coordinatorThreadId = workflowCoordinatorOf(thread, all);
   if (!workflowOwnership || coordinatorThreadId === undefined) return !host.units['runtime-connectivity'].deferAutomaticResumeToLiveInstance(reason);
   const leaveTo = (ownerPid: number | null): false => {
@@ -32,7 +32,7 @@ export async function claimWorkflowOwnershipForThread(host: ChatEngine, projectI
   const { workflowOwnership } = host.state;
   if (!workflowOwnership) return;
   const isMember = thread.coordinatorThreadId !== undefined;
-  const coordinatorThreadId = workflowCoordinatorOf(thread, isMember ? await host.threadManager.listAllThreads() : []);
+  const coordinatorThreadId = workflowCoordinatorOf(thread, isMember ? await workflowThreads(host, projectId) : []);
   if (coordinatorThreadId !== undefined) workflowOwnership.claim(projectId, coordinatorThreadId);
 }
 
@@ -42,7 +42,12 @@ export async function ownsWorkflow(host: ChatEngine, projectId: string, coordina
   return (await activeTurnOwners(host, group)).includes(process.pid);
 }
 
-/** The coordinator first. Archived threads are members too. */
+/** An archived thread stays a member, and may stand between a worker and its coordinator. */
+export function workflowThreads(host: ChatEngine, projectId: string): Promise<Thread[]> {
+  return host.threadManager.listProjectThreads(projectId, { includeArchived: true });
+}
+
+/** The coordinator first. */
 export function workflowGroup(projectId: string, coordinatorThreadId: string, threads: readonly Thread[]): Thread[] {
   return workflowGroupThreads(threads.filter((thread) => thread.projectId === projectId), coordinatorThreadId);
 }

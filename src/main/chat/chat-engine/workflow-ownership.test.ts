@@ -67,6 +67,8 @@ test('nothing of a workflow goes on here while another instance runs one of its 
 
   expect(await workflows.claimWorkflowForDrive(lead, 'test')).toBe(false);
   expect(owners.ownerPid(TEST_PROJECT, 'lead')).toBeNull();
+  engine.database.run("UPDATE threads SET archived = 1 WHERE id = 'worker'");
+  expect(await workflows.claimWorkflowForDrive(lead, 'test'), 'an archived worker').toBe(false);
   living.clear();
   expect(await workflows.claimWorkflowForDrive(worker, 'test')).toBe(true);
   expect(owners.ownerPid(TEST_PROJECT, 'lead')).toBe(process.pid);
