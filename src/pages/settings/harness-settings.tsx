@@ -40,7 +40,7 @@ function Harness({ row, accounts }: { row: HarnessDetectionRow; accounts: readon
   return (
     <section className="harness" aria-label={row.name}>
       <header>
-        <Mark name={facts.mark} label={facts.state} /><h3 className="cut">{row.name}</h3>
+        <Mark name={facts.mark} label={facts.state} /><h2 className="cut">{row.name}</h2>
         <span className="version cut">{isAdded ? 'ACP' : facts.version}</span><code className="cut" title={row.resolvedPath}>{facts.path}</code>
         <span className="do"><HarnessAction row={row} isSignedIn={accounts.length > 0} /></span>
         {isAdded ? <AddedAgentMenu row={row} /> : <HarnessMenu row={row} isSignedIn={accounts.length > 0} />}
@@ -113,11 +113,13 @@ function RenameAccount({ account, onClose }: { account: HarnessAccount; onClose:
 function AddedAgentMenu({ row }: { row: HarnessDetectionRow }) {
   const { harnesses, asked } = useWorkspace();
   const agent = useStore(harnesses.added.settings).agents.find(each => each.id === row.id);
+  const keptCurrent = useSelected(harnesses.keptCurrent, kept => kept[row.id] === true);
   const [open, setOpen] = useState<'change' | 'sign-in' | null>(null);
   if (!agent) return <span className="no-more" />;
   const entries: MenuEntry[] = [
     { label: 'Change…', run: () => setOpen('change') },
     ...(row.status === 'available' ? [{ label: 'Sign in…', run: () => setOpen('sign-in') }] : []),
+    ...(agent.updateCommand ? [{ label: 'Update whenever the app starts', checked: keptCurrent, run: () => void harnesses.keepCurrent(agent.id, !keptCurrent) }] : []),
     { label: agent.enabled ? 'Switch off' : 'Switch on', run: () => void harnesses.added.save({ id: agent.id, name: agent.name, command: agent.command, enabled: !agent.enabled }).then(() => harnesses.check(agent.id)) },
     { label: 'Remove…', apart: true, run: () => asked.set({
       title: `Remove ${agent.name}?`, text: 'Its threads stay and can go on with another agent. The program itself is not touched.', confirm: 'Remove',

@@ -18,10 +18,15 @@ const SPEEDS: Choice<InferenceMode>[] = [{ value: 'normal', label: 'Normal' }, {
 
 /** Model, thinking, speed and permissions under one name. */
 export function ProfileSettings({ profiles }: { profiles: readonly ModelProfile[] }) {
-  const { settings } = useWorkspace();
+  const { settings, notices } = useWorkspace();
   const catalogs = useCatalogs();
   const [edited, setEdited] = useState<ModelProfile | 'new' | null>(null);
   const save = async (profile: ModelProfile) => settings.change({ modelProfiles: edited === 'new' ? [...profiles, profile] : profiles.map(each => (each.id === profile.id ? profile : each)) });
+  const remove = async (profile: ModelProfile) => {
+    if (!await settings.change({ modelProfiles: profiles.filter(each => each !== profile) })) return;
+    const restore = () => settings.change({ modelProfiles: [...settings.config.get()?.modelProfiles ?? [], profile] });
+    notices.add({ kind: 'info', message: `The profile “${profile.name}” is removed.`, action: { label: 'Bring it back', run: () => void restore() } });
+  };
   const describe = (profile: ModelProfile): string => {
     const model = findModel(catalogs, selectionOf(profile));
     const level = model?.thinkingPresets?.find(({ id }) => id === profile.thinkingLevel)?.label.toLowerCase();
@@ -35,7 +40,7 @@ export function ProfileSettings({ profiles }: { profiles: readonly ModelProfile[
       {profiles.map(profile => (
         <Setting key={profile.id} name={profile.name} note={describe(profile)}>
           <span className="do">
-            <button type="button" className="quiet" aria-label={`Remove ${profile.name}`} onClick={() => void settings.change({ modelProfiles: profiles.filter(each => each !== profile) })}>Remove</button>
+            <button type="button" className="quiet" aria-label={`Remove ${profile.name}`} onClick={() => void remove(profile)}>Remove</button>
             <button type="button" className="plain" aria-label={`Change ${profile.name}`} onClick={() => setEdited(profile)}>Change</button>
           </span>
         </Setting>
