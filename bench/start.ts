@@ -8,8 +8,9 @@ import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
 import { printFigures } from './figures.ts';
 
 const THREADS = 1_000;
-/** Of 100 KB each: with them the database has 2 GB. */
+/** With them the database has 2 GB. */
 const MESSAGES_PER_THREAD = 20;
+const MESSAGE_LENGTH = 100_000;
 const ROUND_TRIPS = 1_000;
 /** By then everything that starts behind the window has come to rest. */
 const REST_MS = 10_000;
@@ -30,14 +31,16 @@ function readPhases(home: TestHome): Phases[] {
 function growDatabase(home: TestHome): number {
   const path = join(home.configRoot, 'reroruv.db');
   using database = new DatabaseSync(path);
+  // Nobody else reads it now, and a failed run begins with a new one.
+  database.exec('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; BEGIN');
   const numbers = 'WITH RECURSIVE number (value) AS (SELECT 1 UNION ALL SELECT value + 1 FROM number WHERE value < ?)';
   database.prepare(`${numbers} INSERT INTO threads (id, project_id, provider_id, title, settings, status, created_at, updated_at, last_activity)
     SELECT 'bench-' || value, project_id, provider_id, 'Thread ' || value, settings, 'completed', created_at - value, updated_at - value, last_activity - value
     FROM (SELECT * FROM threads LIMIT 1), number`).run(THREADS);
   database.prepare(`${numbers} INSERT INTO agent_messages (id, thread_id, role, parts, search_text, created_at)
-    SELECT threads.id || '-' || value, threads.id, 'assistant', '[{"type":"text","text":"' || hex(randomblob(50000)) || '"}]', 'words to find', value
-    FROM threads, number WHERE threads.id LIKE 'bench-%'`).run(MESSAGES_PER_THREAD);
-  database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+    SELECT threads.id || '-' || value, threads.id, 'assistant', ?, 'words to find', value
+    FROM threads, number WHERE threads.id LIKE 'bench-%'`).run(MESSAGES_PER_THREAD, JSON.stringify([{ type: 'text', text: 'x'.repeat(MESSAGE_LENGTH) }]));
+  database.exec('COMMIT; PRAGMA journal_mode = WAL');
   return statSync(path).size;
 }
 
@@ -76,16 +79,19 @@ using home = new TestHome();
   await app.stop();
 }
 const size = `${(growDatabase(home) / 1e9).toFixed(1)} GB`;
+console.log(`Starting with ${countThreads(home)} threads in ${size}`);
 const before = readPhases(home).length;
 const roundTrips: number[] = [];
-const memory: ReturnType<typeof readMemory>[] = [];
+let memory = { own: Number.NaN, all: Number.NaN };
 const starts = Number(process.argv[2] ?? 5);
 for (let start = 1; start <= starts; start += 1) {
   await using app = await RunningApp.start(home);
   await waitFor(() => readPhases(home)[before + start - 1], 60_000);
   roundTrips.push(...await measureRoundTrips(app.page));
-  await pause(REST_MS);
-  if (app.process.pid) memory.push(readMemory(app.process.pid));
+  if (start === starts) {
+    await pause(REST_MS);
+    memory = readMemory(app.process.pid ?? 0);
+  }
   await app.stop();
 }
 const phases = readPhases(home).slice(before);
@@ -93,5 +99,5 @@ const threads = countThreads(home);
 printFigures('start to painted window', phases.map((each) => each['window:visualReady'] ?? Number.NaN));
 printFigures(`start to conversation, ${threads} threads, ${size}`, phases.map((each) => each['conversation:ready'] ?? Number.NaN));
 printFigures('page to main process and back', roundTrips, 'ms', 2);
-printFigures(`memory of the main process at rest`, memory.map(({ all }) => all), 'MB');
-printFigures('of it not shared with other processes', memory.map(({ own }) => own), 'MB');
+printFigures('memory of the main process at rest', [memory.all], 'MB');
+printFigures('of it not shared with other processes', [memory.own], 'MB');
