@@ -11,7 +11,8 @@ export class ChatEngineCapacityContinue extends EngineUnit {
   claim(driverId: string, sessionId: string, error: string): boolean {
     const { host } = this;
     const record = host.sessionRegistry.get(sessionId);
-    if (!isCapacityError(error) || !record || record.ephemeral || host.state.userAbortedSessions.has(sessionId)) return false;
+    if (!isCapacityError(error) || !record || record.ephemeral || host.state.childSessionOwners.has(sessionId)) return false;
+    if (host.state.userAbortedSessions.has(sessionId)) return false;
     const { attempts = 0, owed } = host.state.capacityContinues.get(sessionId) ?? {};
     if (owed) return true;
     const { projectId, threadId } = record;

@@ -15,8 +15,8 @@ export type { ExecutionScope, PromptMode } from '../prompt-assembler/prompt-asse
 /** What a turn is told besides the user's words. */
 export class ChatEngineTurnsDispatch extends EngineUnit {
   /** The driver of an account that is in use already; makes none. */
-  driverForRuntime(harnessId: string, accountId = legacyHarnessAccountId(harnessId)): AgentDriver | undefined {
-    return accountId.startsWith(legacyHarnessAccountId(harnessId)) ? this.host.drivers.get(harnessId) : this.host.state.accountDrivers.get(accountId);
+  driverForRuntime(harnessId: string, accountId?: string): AgentDriver | undefined {
+    return !accountId || accountId.startsWith(legacyHarnessAccountId(harnessId)) ? this.host.drivers.get(harnessId) : this.host.state.accountDrivers.get(accountId);
   }
 
   /** Never fails. The key pairs the prompt with the usage of its turn. */

@@ -15,6 +15,7 @@ import { deriveTitleFromText } from './auto-title.ts';
 import { ChatEngine } from './chat-engine.ts';
 import { DRIVER_EVENTS_LOG_FILE } from './driver-event-log.ts';
 import type { EngineServices, TurnCheckpoints } from './engine-services.ts';
+import { episodeFromPieces, TokenUsageAttributionRecorder } from './token-attribution.ts';
 
 const LOG = turnStreamPath('p', 't');
 
@@ -312,7 +313,7 @@ test('a thread gets the title a model finds, unless the user named it meanwhile,
 test('a turn is on the books once with all it spent, and a small call is priced by what is known of it', async () => {
   const rows: UsageEvent[] = [];
   await using fixture = await app();
-  const { write } = fixture.start({
+  const { engine, write } = fixture.start({
     usageRepo: { recordEvent: (event) => void rows.push(event), recordReplacingEvent: (event) => void rows.push(event) },
     estimateModelCost: (_model, _provider, tokens) => ({
       costUsd: (tokens?.input ?? 0) + (tokens?.cacheRead ?? 0) / 10, entryId: 'price', rates: {} as TokenRates, window: null, priceVersion: null,
@@ -320,7 +321,10 @@ test('a turn is on the books once with all it spent, and a small call is priced 
   });
   const usage = { uncachedInput: 1_000, cachedInput: 9_000, cacheWrite: null, output: 5, reasoning: null, rawProviderUsage: {}, rawTotal: null, totalSemantics: 'unavailable' } as const;
   const answer: AgentMessage = { id: 'a', role: 'assistant', parts: [], createdAt: 10, completedAt: 30, harnessId: 'codex', cost: 0, normalizedUsage: usage };
+  engine.state.tokenAttribution = new TokenUsageAttributionRecorder(fixture.log, true);
+  engine.state.tokenAttribution.recordPromptAttribution(episodeFromPieces('u1', 'chat', 'codex', undefined, []));
   write.recordMessageUsageEvent('t', undefined, 'u1', answer, [{ ...answer, id: 'b' }, answer]);
+  expect(fixture.log.dev).toHaveBeenLastCalledWith('token-attribution turn totals recorded', expect.objectContaining({ paired: true, reportedInputTokens: 2_000 }));
   write.recordAuxiliaryUsageEvent({
     feature: 'search_nudge', parentTurnId: 'u1', featureCallId: 'c', attempt: 1, threadId: 't', harnessId: 'codex', settings: { modelId: 'm' },
     inputText: 'four', failure: null, response: { ...answer, cost: undefined },

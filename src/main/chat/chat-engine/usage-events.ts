@@ -66,6 +66,12 @@ export function recordMessageUsageEvent(
     },
     cost, thinkingLevel: thread?.settings?.thinkingLevel, failure,
   });
+  const { tokenAttribution } = host.state;
+  tokenAttribution.recordTurnTotals({
+    key: turnKey, agent: null, driverId: harnessId ?? null, harnessVersion: tokenAttribution.currentHarnessVersion(),
+    providerId: providerId ?? null, modelId: modelId ?? null,
+    reportedInputTokens: normalizedUsage?.uncachedInput ?? null, reportedTotalTokens: normalizedUsage?.rawTotal ?? null,
+  });
 }
 
 function featureOf(thread: Thread | undefined): UsageEventFeature {
