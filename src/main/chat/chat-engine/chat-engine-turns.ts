@@ -9,7 +9,7 @@ import { activateBankedReset } from './account-reset.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { continuationRequestPrompt, pendingContinuationRequest } from './continuation-request.ts';
 import type { ContinuationRequest } from './continuation-request.ts';
-import { isOver, keepStreamEvent } from './driver-event-parts.ts';
+import { forgetOpenTools, isOver, keepStreamEvent } from './driver-event-parts.ts';
 import { handleDriverEvent } from './driver-events.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { reopenSettledTurnForLateClaim } from './late-claims.ts';
@@ -59,9 +59,10 @@ export class ChatEngineTurns extends EngineUnit {
     handleDriverEvent(this.host, this.#signals, driverId, event, driver);
   }
 
-  /** A new turn starts without the failure of the one before it. */
+  /** A new turn starts without the failure and the open calls of the one before it. */
   beginTurn(sessionId: string, driver: AgentDriver): void {
     this.#signals.failures.delete(sessionId);
+    forgetOpenTools(this.host, sessionId);
     this.#signals.emitters.set(sessionId, driver);
   }
 

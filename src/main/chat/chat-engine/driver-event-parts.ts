@@ -94,10 +94,21 @@ function deliverHeldSteer(host: ChatEngine, sessionId: string): void {
   inBackground(host, 'Steer delivery failed', () => steers.flushHeldSteers(root, 'mid-turn'));
 }
 
-/** Of the session or of a sub-agent below it. */
 export function hasOpenTool(host: ChatEngine, rootSessionId: string): boolean {
-  const children = [...host.state.childSessionOwners].filter(([, { parentSessionId }]) => parentSessionId === rootSessionId).map(([id]) => id);
-  return [rootSessionId, ...children].some((id) => [...host.state.toolTimes.get(id)?.values() ?? []].some(({ end }) => end === undefined));
+  return toolTimesOf(host, rootSessionId).some((times) => [...times.values()].some(({ end }) => end === undefined));
+}
+
+/** A turn that was cut short leaves calls behind that nobody ends. */
+export function forgetOpenTools(host: ChatEngine, rootSessionId: string): void {
+  for (const times of toolTimesOf(host, rootSessionId)) {
+    for (const [partId, { end }] of times) if (end === undefined) times.delete(partId);
+  }
+}
+
+/** Of the session and of the sub-agents below it. */
+function toolTimesOf({ state }: ChatEngine, rootSessionId: string): Map<string, PartTime>[] {
+  const children = [...state.childSessionOwners].filter(([, { parentSessionId }]) => parentSessionId === rootSessionId).map(([id]) => id);
+  return [rootSessionId, ...children].flatMap((id) => state.toolTimes.get(id) ?? []);
 }
 
 /** True when the part ends with this. The harness's own times are more exact than the moment of its report. */

@@ -201,6 +201,26 @@ describe('what the user does meanwhile', () => {
     expectAtRest(running, 'thread');
   });
 
+  test('words reach a turn at once although the one before was stopped in the middle of a call', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(
+      (turn) => { turn.accept(); turn.tool('bash', { command: 'make' }); },
+      async (turn) => { turn.accept(); await turn.wait(5_000); answer('Done.')(turn); },
+    );
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    const stopped = engine.abort(TEST_PROJECT, 'thread');
+    await rest(running, 'thread', 'interrupted');
+    await stopped;
+    await say(engine, 'thread', 'Go on');
+    await say(engine, 'thread', 'Faster');
+    expect(driver.steers.map(({ text }) => text)).toEqual(['Faster']);
+    await rest(running, 'thread', 'completed');
+    expectAtRest(running, 'thread');
+  });
+
   test('a turn that is stopped while it is prepared never reaches the harness', async () => {
     const driver = new ScriptedDriver();
     await using running = await testEngine([driver]);
