@@ -11,6 +11,7 @@ import { validatePromptReferences, validateUserMessagePresentation } from '../..
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import { presentableMessages } from './chat-engine-message-merge.ts';
 import type { DeleteMode } from './chat-engine-threads-delete.ts';
+import { sendContinuation } from './continuation-turn.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { discoveryWorkingDirectory } from './provider-discovery.ts';
 import { registerSession } from './session-registry.ts';
@@ -91,8 +92,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
     await host.dismissSessionError(projectId, threadId);
     await host.threadManager.clearStoppedByUser(projectId, threadId);
-    const { text, attachments } = await host.units.turns.continuationTurnRequest(projectId, threadId, 'Continue');
-    await host.sendPrompt(projectId, threadId, thread.settings, text, attachments, undefined, undefined, undefined, undefined, undefined, 'internal');
+    await sendContinuation(host, thread);
   }
 
   #registerSessionChannels(ipc: Ipc): void {

@@ -198,6 +198,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         activeTurnUserMessageId: message.id, activeTurnOrigin: origin, activeTurnVantleId: settings.vantleId ?? 'local', estimatedContextUsed: totalTokens,
       });
     }
+    if (origin === 'user' && units.memory) {
+      state.pendingMemoryDecisions.set(sessionId, { userMessage: request.text, settings, references: request.promptReferences });
+    }
     units.turns.beginTurn(sessionId, driver);
     units['turns-sessions'].markSessionWorking(sessionId);
   }
@@ -228,6 +231,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { units, sessionRegistry, state, threadManager, checkpointManager, log } = this.host;
     const { sessionId, turnId, driverId } = turn;
     const text = errorText(error);
+    state.pendingMemoryDecisions.delete(sessionId);
     await units.utilities?.cleanupTurnUtilities(sessionId);
     const record = sessionRegistry.get(sessionId);
     if (record?.activeTurnId === turnId) await units.transcripts.finishCheckpoint(sessionId, record, 'failed', text);

@@ -25,13 +25,18 @@ export async function finishCheckpoint(
     const { projectId, threadId, projectPath } = record;
     const checkpoint = await checkpointManager.completeTurn(projectId, threadId, turnId, projectPath, status, failure, options);
     forgetTurn(host, sessionId, record, turnId);
-    const event: CheckpointUpdatedEvent = { type: 'checkpoint.updated', sessionId, projectId, threadId, checkpointId: checkpoint.id };
-    host.broadcast(event);
-    host.state.instances?.publishCheckpointUpdated(event);
-    host.state.instances?.publishTurnActivity();
+    announceClosedTurn(host, record, checkpoint.id);
   } catch (error) {
     log.error('turn checkpoint completion failed:', error);
   }
+}
+
+/** To the windows, and to the other instances, which look up what still runs. */
+export function announceClosedTurn({ broadcast, state }: ChatEngine, { sessionId, projectId, threadId }: SessionRecord, checkpointId: string): void {
+  const event: CheckpointUpdatedEvent = { type: 'checkpoint.updated', sessionId, projectId, threadId, checkpointId };
+  broadcast(event);
+  state.instances?.publishCheckpointUpdated(event);
+  state.instances?.publishTurnActivity();
 }
 
 /** All there is to tell a running turn's changes from others; nothing once the turn has ended meanwhile. */

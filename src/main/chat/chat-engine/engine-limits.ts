@@ -8,6 +8,8 @@ export const SILENT_STALL_CEILING_MS = 30 * 60_000;
 export const INACTIVITY_CHECK_INTERVAL_MS = 5_000;
 /** How long an answered card waits for the end of the turn that asked. */
 export const INACTIVE_QUESTION_RESUME_WAIT_MS = 5_000;
+/** How many turns in a row a coordinator may end without having moved its Assignment. */
+export const MAX_ASSIGNMENT_CONTINUATION_STALLS = 3;
 export const IDLE_REAP_INTERVAL_MS = 60_000;
 export const IDLE_PROJECT_GRACE_MS = 900_000;
 export const ORPHAN_SWEEP_INTERVAL_MS = 300_000;

@@ -3,8 +3,9 @@ import { KeyedQueue } from '../../../lib/keyed-queue.ts';
 import { SingleFlight } from '../../../lib/single-flight.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
-import type { ActivityStatus, PartTime } from '../../../lib/types/agent-message.ts';
+import type { ActivityStatus, MessageReference, PartTime } from '../../../lib/types/agent-message.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { TransferPreflight } from '../../../lib/types/thread-transfer.ts';
 import { createWorkQueue } from '../../../lib/work-queue.ts';
 import type { WorkQueue } from '../../../lib/work-queue.ts';
@@ -73,11 +74,19 @@ export interface SessionModel {
   thinkingLevel?: string;
 }
 
+export interface MemoryInput {
+  userMessage: string;
+  settings: ThreadSettings;
+  references: readonly MessageReference[];
+}
+
 /** Per-session fields are keyed by harness session id and dropped together when the session is retired. */
 export interface EngineState extends EngineServices {
   // Sessions
   activeCompactions: Set<string>;
   agentCreatedFiles: Map<string, Set<string>>;
+  /** By Assignment: the turns in a row that its coordinator ended without progress. */
+  assignmentContinuationStalls: Map<string, number>;
   /** `projectId:threadId` of threads that move on to another model. */
   assistantFallbackResumes: Set<string>;
   capacityContinues: Map<string, { attempts: number; owed?: string }>;
@@ -94,6 +103,8 @@ export interface EngineState extends EngineServices {
   incompleteTurnRecoveryAttempts: Map<string, number>;
   outboundMessageIdsBySession: Map<string, Set<string>>;
   parkedSessionReplay: Map<string, ParkedSessionReplay>;
+  /** What the user said in the running turn, in case something of it is worth remembering. */
+  pendingMemoryDecisions: Map<string, MemoryInput>;
   planningSessions: Set<string>;
   /** What sessions that were filled with the newest messages only are missing. */
   prefilledHistoryBoundaries: Map<string, { summary: HistoryTailSummary; delivered: boolean }>;
@@ -186,6 +197,7 @@ export function createEngineState(services: EngineServices): EngineState {
     ...services,
     activeCompactions: new Set(),
     agentCreatedFiles: new Map(),
+    assignmentContinuationStalls: new Map(),
     assistantFallbackResumes: new Set(),
     capacityContinues: new Map(),
     childSessionActivityStatuses: new Map(),
@@ -198,6 +210,7 @@ export function createEngineState(services: EngineServices): EngineState {
     incompleteTurnRecoveryAttempts: new Map(),
     outboundMessageIdsBySession: new Map(),
     parkedSessionReplay: new Map(),
+    pendingMemoryDecisions: new Map(),
     planningSessions: new Set(),
     prefilledHistoryBoundaries: new Map(),
     preparedImplementationSessions: new Set(),

@@ -16,7 +16,7 @@ export async function resumePendingWork(host: ChatEngine): Promise<void> {
 
 /** True when the workflow that the thread drives goes on. */
 export async function resumePendingWorkflow(host: ChatEngine, thread: Thread, threads?: readonly Thread[]): Promise<boolean> {
-  const { assignment, audit } = host.units;
+  const { assignment, audit, 'assignment-workers': workers } = host.units;
   // Without a record of who drives what, only an instance that is alone begins.
   const mayDrive = () => claimWorkflowForDrive(host, thread, REASON, threads);
   const active = await assignment?.getActive(thread.projectId, thread.id);
@@ -26,8 +26,8 @@ export async function resumePendingWorkflow(host: ChatEngine, thread: Thread, th
         return false;
       case 'approved': case 'running': case 'attention':
         if (!await mayDrive()) return false;
-        await assignment.reconcileUnavailableAssignmentWorkers(active);
-        await assignment.resumeAssignmentAttentionInternal(active);
+        await workers?.reconcileUnavailableAssignmentWorkers(active);
+        await assignment.resumeAssignmentAttentionInternal(thread.projectId, thread.id);
         return true;
       case 'completed':
         if (active.auditCycle?.status !== 'running' || !audit) break;

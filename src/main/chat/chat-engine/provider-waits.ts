@@ -164,7 +164,11 @@ export async function detectTextualUsageLimitWait(host: ChatEngine, driverId: st
   const dispatch = host.units['turns-dispatch'];
   if (dispatch.isAutomaticRetryWaitActive(sessionId) || host.sessionStatuses.get(sessionId)?.state === 'error') return;
   const driver = dispatch.driverForRuntime(driverId, record.accountId);
-  const last = (await driver?.loadMessages(record.projectPath, sessionId))?.at(-1);
+  const messages = await driver?.loadMessages(record.projectPath, sessionId).catch((error: unknown) => {
+    host.log.dev('The last words of a turn could not be read again:', { sessionId }, error);
+    return [];
+  });
+  const last = messages?.at(-1);
   if (last?.role !== 'assistant' || last.error) return;
   const text = last.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n').trim();
   if (!isUsageLimitNoticeText(text)) return;

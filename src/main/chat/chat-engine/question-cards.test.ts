@@ -55,6 +55,16 @@ test('a question keeps its drafts, and its answer goes to the agent and into the
   await questions.dismissQuestion(TEST_PROJECT, 't', '0');
 });
 
+test('a thread without a session is stopped together with its question', async () => {
+  await using fixture = await app();
+  const { engine, events } = fixture;
+  await fixture.ask([COLOUR]);
+  engine.database.run('UPDATE threads SET session_id = NULL');
+  await engine.abort(TEST_PROJECT, 't');
+  expect([await fixture.status(), await fixture.cards()]).toEqual(['interrupted', []]);
+  expect(events).toContainEqual(expect.objectContaining({ type: 'question.resolved', resolution: 'dismissed' }));
+});
+
 test('a decision whose turn is gone becomes a turn of its own; a card that cannot be answered waits on', async () => {
   await using fixture = await app();
   const { driver, answer, cards, engine } = fixture;

@@ -12,6 +12,10 @@ class CompactingDriver extends ScriptedDriver {
     super({ capabilities: { attachments: true, compaction: true } });
   }
 
+  async holdsNativeHistory(_projectPath: string, sessionId: string): Promise<boolean> {
+    return (this.transcripts.get(sessionId)?.length ?? 0) > 0;
+  }
+
   async compactSession(_projectPath: string, sessionId: string, { modelId }: ThreadSettings): Promise<void> {
     this.order.push(`compact for ${modelId}`);
     this.busySessions.add(sessionId);
@@ -58,6 +62,12 @@ test('a conversation that would fill the next model is compacted before the prom
   await engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't');
   expect(driver.order).toEqual(['compact for small', 'compacted']);
   expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed');
+
+  driver.order.length = 0;
+  await engine.threadManager.setSessionId(TEST_PROJECT, 't', await driver.createSession(), 'pi');
+  await engine.threadManager.setContextUsage(TEST_PROJECT, 't', { harnessId: 'pi', providerId: 'p', costUsd: 0, contextUsed: 990_000, rateLimits: [] });
+  await say('large');
+  expect(driver.order, 'a new session has nothing to compact').toEqual(['prompt for large']);
 });
 
 test('a harness that cannot compact says so', async () => {

@@ -54,7 +54,8 @@ export async function maybeAutoCompactOnModelSwitch(
   if (contextWindow === undefined) return;
   const contextUsed = await units.transcripts.lastSessionContextUsed(projectId, threadId, driver.id, previous.providerId);
   const decision = decideModelSwitchCompaction(contextWindow, contextUsed);
-  if (!decision.shouldCompact) return;
+  // What the thread said elsewhere is not in a session that has only begun.
+  if (!decision.shouldCompact || await units.transcripts.probeNativeHistory(driver, projectPath, sessionId) === false) return;
 
   const ids = { projectId, threadId, sessionId };
   try {

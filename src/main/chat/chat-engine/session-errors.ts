@@ -1,4 +1,5 @@
 import type { ChatEngine } from './chat-engine.ts';
+import { reportFailedSession } from './failed-session-reports.ts';
 import { probeSessionLiveness } from './session-liveness.ts';
 import { captureFailedTurnTranscript } from './turn-rereads.ts';
 
@@ -29,6 +30,7 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
   }
 
   units.turns.releaseTurnStart(sessionId);
+  state.pendingMemoryDecisions.delete(sessionId);
   state.incompleteTurnRecoveryAttempts.delete(sessionId);
   units['capacity-continue'].clear(sessionId);
   // Nobody hears their answers any more, and the next try asks anew.
@@ -43,7 +45,7 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     if (owned) await threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', { read: false, error, errorDetail });
     const turnId = record.activeTurnId;
     await units.transcripts.finishCheckpoint(sessionId, record, 'failed', error || 'Harness session failed');
-    if (!paused) await units['assignment-workers']?.reportFailedSession(record, turnId, error);
+    if (!paused) await reportFailedSession(host, record, turnId, error);
   } catch (cause) {
     host.log.error('session error recovery failed:', cause);
   } finally {

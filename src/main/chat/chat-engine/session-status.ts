@@ -130,7 +130,7 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
     state.planningSessions, state.preparedImplementationSessions, state.userAbortedSessions, state.activeCompactions,
     state.reasoningTimes, state.toolTimes, state.workingStatusReconciledAt, state.outboundMessageIdsBySession,
     state.incompleteTurnRecoveryAttempts, state.capacityContinues, state.sessionNativeHistory, state.parkedSessionReplay, state.cancelledImageDescriptorSessions,
-    state.taskReconcileTurns, state.todoReconcileAttempts, state.connectionRetryDelays,
+    state.pendingMemoryDecisions, state.taskReconcileTurns, state.todoReconcileAttempts, state.connectionRetryDelays,
   ]) kept.delete(sessionId);
   state.generationClock.dropSession(sessionId);
   units.turns.forgetSession(sessionId);

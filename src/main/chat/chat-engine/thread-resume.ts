@@ -1,8 +1,7 @@
-import { basename } from 'node:path';
 import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../../lib/thread-roles.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import type { ChatEngine } from './chat-engine.ts';
+import { sendContinuation } from './continuation-turn.ts';
 import type { RetryRecord } from './engine-services.ts';
 import { surfaceThreadFailure } from './provider-waits.ts';
 import { forgetRetry } from './session-status.ts';
@@ -76,18 +75,11 @@ async function isHarnessBusy(host: ChatEngine, { projectId, id, sessionHarnessId
   }
 }
 
-/** An ordinary turn that relays what the user still has no answer to. */
+/** The notes count as part of the nudge, so a long request is cut for them. */
 async function continueTurn(host: ChatEngine, thread: Thread, notes: readonly (string | undefined)[] = []): Promise<void> {
-  const { projectId, id, settings } = thread;
-  if (!settings) throw new Error('The thread has no settings to go on with.');
-  const implementsSpec = !thread.auditState && (await host.units.spec?.getActiveSpec(projectId, id))?.status === 'approved';
-  const request = await host.units.turns.continuationTurnRequest(projectId, id, implementsSpec ? SPEC_CONTRACT_CONTINUATION : 'Continue');
-  const text = [request.text, ...notes].filter(Boolean).join('\n\n');
-  const projectReferences = request.projectReferences?.map(({ path, kind = 'file' }) => ({ id: path, name: basename(path), path, kind }));
-  await host.sendPrompt(
-    projectId, id, validateThreadSettings(settings), text, request.attachments, implementsSpec ? 'implement' : undefined, undefined, undefined,
-    request.references, projectReferences, 'internal',
-  );
+  const implementsSpec = !thread.auditState && (await host.units.spec?.getActiveSpec(thread.projectId, thread.id))?.status === 'approved';
+  const nudge = [implementsSpec ? SPEC_CONTRACT_CONTINUATION : 'Continue', ...notes].filter(Boolean).join('\n\n');
+  await sendContinuation(host, thread, nudge, implementsSpec ? 'implement' : undefined);
 }
 
 /** Runs an assistant's task again on the model that its settings name by now. */

@@ -4,13 +4,16 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
-import { turnAttribution } from './checkpoint-finish.ts';
+import { announceClosedTurn, turnAttribution } from './checkpoint-finish.ts';
+import { sendContinuation } from './continuation-turn.ts';
 import { diagramCorrection } from './diagram-correction.ts';
+import type { MemoryInput } from './engine-state.ts';
 import { surfaceThreadFailure } from './provider-waits.ts';
 import { clearTurnFields } from './session-registry.ts';
 import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from './task-reconcile.ts';
 import { visibleAnswer } from './turn-boundaries.ts';
 import { readTurnMessages, storeTurnMessages } from './turn-rereads.ts';
+import { driveWorkflow } from './workflow-turn-end.ts';
 
 const RECENT_MESSAGES = 40;
 
@@ -26,6 +29,8 @@ interface FollowUp {
 
 interface EndedTurn {
   followUp?: FollowUp;
+  /** What the user was told. */
+  answer?: string | undefined;
   /** Why it could not be settled as it should. */
   failure?: string;
 }
@@ -48,6 +53,8 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   const { sessionId } = record;
   const { units, state } = host;
   const gatewayId = units.utilities?.turnGatewayId(sessionId);
+  const memory = state.pendingMemoryDecisions.get(sessionId);
+  state.pendingMemoryDecisions.delete(sessionId);
   // A failure on its way to the thread decides how the turn ended.
   await units.turns.failureSettled(sessionId);
   const turn: EndingTurn = {
@@ -71,8 +78,13 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
     await units.utilities?.cleanupTurnUtilities(sessionId, gatewayId)
       .catch((error: unknown) => host.log.error('Turn utilities cleanup failed:', { sessionId }, error));
   }
-  if (!ended || (ended.followUp && await continueTurn(turn, ended.followUp))) return;
-  await restThread(turn, ended.failure);
+  if (!ended) return;
+  const { followUp, answer, failure = followUp?.owed } = ended;
+  if (!followUp || !await continueTurn(turn, followUp)) {
+    const thread = await restThread(turn, failure);
+    if (thread) await driveWorkflow(host, thread);
+  }
+  if (memory && answer) proposeMemory(turn, memory, answer);
 }
 
 /** Answers nothing when the thread's status is not the turn's to change. */
@@ -109,7 +121,10 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   const followUp = stopped ? undefined : chooseFollowUp(turn, messages);
   await closeCheckpoint(turn);
   recordUsage(turn, thread, messages);
-  return { followUp: followUp ?? await correctDiagrams(turn, messages) };
+  return {
+    followUp: followUp ?? await correctDiagrams(turn, messages),
+    answer: stopped ? undefined : messages.map(visibleAnswer).findLast(Boolean),
+  };
 }
 
 /** A question that the user left open to write something new belongs to an earlier turn. */
@@ -198,7 +213,7 @@ async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<v
   }
   if (isStale()) return;
   clearTurnFields(record);
-  host.broadcast({ type: 'checkpoint.updated', sessionId, projectId, threadId, checkpointId: activeTurnId });
+  announceClosedTurn(host, record, activeTurnId);
 }
 
 function recordUsage({ host, record, userMessageId }: EndingTurn, thread: Thread, messages: readonly AgentMessage[]): void {
@@ -224,12 +239,8 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   if (tasks) state.taskReconcileTurns.add(sessionId);
   try {
     const prompt = tasks ? taskReconcilePrompt(tasks) : correction;
-    const request = prompt
-      ? { text: prompt, attachments: [] }
-      : await units.turns.continuationTurnRequest(projectId, threadId, 'Continue');
-    await host.sendPrompt(
-      projectId, threadId, thread.settings, request.text, request.attachments, undefined, undefined, undefined, request.references, undefined, 'internal',
-    );
+    if (prompt) await host.sendPrompt(projectId, threadId, thread.settings, prompt, [], undefined, undefined, undefined, undefined, undefined, 'internal');
+    else await sendContinuation(host, thread);
     units['capacity-continue'].clearOwed(sessionId);
     return true;
   } catch (error) {
@@ -240,18 +251,28 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   }
 }
 
-/** Last of all: whoever hears of the status reads the stored answer. */
-async function restThread({ host, record, stopped }: EndingTurn, failure?: string): Promise<void> {
+/** Last of all: whoever hears of the status reads the stored answer. Answers the thread when its turn ended well. */
+async function restThread({ host, record, stopped }: EndingTurn, failure?: string): Promise<Thread | undefined> {
   const { sessionId, projectId, threadId } = record;
   const thread = await host.units['thread-lifecycle'].idleTurnThread(record, sessionId);
-  if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return;
+  if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
   if (stopped) {
     await host.threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
   } else if (failure !== undefined && !await hasAnswer(host, projectId, threadId)) {
     await host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: failure });
   } else {
-    await host.threadManager.setStatus(projectId, threadId, 'completed', { read: false });
+    return host.threadManager.setStatus(projectId, threadId, 'completed', { read: false });
   }
+  return undefined;
+}
+
+function proposeMemory({ host, record, userMessageId = '' }: EndingTurn, { userMessage, settings, references }: MemoryInput, answer: string): void {
+  const { sessionId, projectId, threadId, projectPath } = record;
+  const driver = host.units.turns.sessionDriver(sessionId);
+  if (!driver) return;
+  void host.units.memory?.proposeMemoryFromCompletedTurn(
+    userMessage, answer, projectId, threadId, userMessageId, driver, projectPath, settings, references,
+  ).catch((error: unknown) => host.log.error('Memory signal processing failed:', error));
 }
 
 async function hasAnswer(host: ChatEngine, projectId: string, threadId: string): Promise<boolean> {

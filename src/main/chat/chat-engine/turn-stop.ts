@@ -23,6 +23,8 @@ export async function stopTurn(host: ChatEngine, projectId: string, threadId: st
   const byUser = options.reason !== 'transfer';
   // Before the harness hears of it: its idle, and often an error, come while it stops.
   if (sessionId) state.userAbortedSessions.add(sessionId);
+  // A card gives its thread back the status from before it, so the stop has the last word.
+  else await units['thread-lifecycle'].releaseParkedThreadGates(projectId, threadId);
   if (byUser) {
     units.messages.touchUserActivity();
     await threadManager.markStoppedByUser(projectId, threadId);
@@ -30,7 +32,7 @@ export async function stopTurn(host: ChatEngine, projectId: string, threadId: st
       await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
     }
   }
-  if (!sessionId) return units['thread-lifecycle'].releaseParkedThreadGates(projectId, threadId);
+  if (!sessionId) return;
 
   units['turns-steer'].clearHeldSteers(sessionId);
   units['capacity-continue'].clear(sessionId);

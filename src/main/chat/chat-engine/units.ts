@@ -1,6 +1,6 @@
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { AgentMessage, MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
@@ -53,10 +53,25 @@ export interface ChildSessionSource {
   accountId?: string;
 }
 
+export interface AssignmentTask {
+  id: string;
+  owner: 'senior' | 'worker';
+  threadId?: string;
+  status: string;
+}
+
 export interface ActiveAssignment {
   id: string;
   status: 'draft' | 'approved' | 'running' | 'attention' | 'completed';
   auditCycle?: { status: string };
+  content: { tasks: readonly AssignmentTask[] };
+}
+
+export interface AssignmentReport {
+  status: 'failed' | 'blocked';
+  summary: string;
+  evidence: string[];
+  reportedAt: number;
 }
 
 /** Units that an installation may do without; their callers leave the feature out. */
@@ -72,19 +87,36 @@ export interface OptionalUnits {
     subagentMessagesFromParentActivity(owner: ChildSessionSource, sessionId: string): Promise<AgentMessage[]>;
     /** Messages that were not handed over yet. */
     readCoordinatorHandoffQueue(projectId: string, threadId: string): Promise<{ items: readonly { id: string }[] }>;
-    /** Whoever coordinates the thread hears that its turn failed. */
-    reportFailedSession(record: SessionRecord, turnId: string | undefined, error: string | undefined): Promise<void>;
+    /** Tasks whose workers can no longer report may be handed out again. */
+    reconcileUnavailableAssignmentWorkers(assignment: ActiveAssignment): Promise<unknown>;
   } & Partial<TransferWorkers>;
   assignment?: {
     /** The Assignment that the thread coordinates. */
     getActive(projectId: string, coordinatorThreadId: string): Promise<ActiveAssignment | null | undefined>;
-    /** Tasks whose workers can no longer report may be handed out again. */
-    reconcileUnavailableAssignmentWorkers(assignment: ActiveAssignment): Promise<void>;
-    resumeAssignmentAttentionInternal(assignment: ActiveAssignment): Promise<void>;
+    /** A repeated operation id changes nothing. */
+    assignTask(assignmentId: string, taskId: string, operationId: string): Promise<{ task: AssignmentTask }>;
+    reportTask(
+      assignmentId: string, taskId: string, threadId: string, report: AssignmentReport, operationId: string,
+    ): Promise<{ assignment: ActiveAssignment; task: AssignmentTask; idempotent: boolean }>;
+    resumeAssignmentAttentionInternal(projectId: string, coordinatorThreadId: string): Promise<void>;
+    /** Whether a message that waited for the coordinator was sent to it. */
+    drainCoordinatorHandoffQueue(projectId: string, coordinatorThreadId: string): Promise<boolean>;
+    assignmentHasActionableTask(assignment: ActiveAssignment): boolean;
+    assignmentQueuedBehindRunningWorkers(assignment: ActiveAssignment): boolean;
+    coordinatorResumePrompt(assignment: ActiveAssignment): string;
+    /** Sends nothing, unless forced, while all is as the coordinator saw it last. Whether it was sent. */
+    sendAssignmentCoordinatorPrompt(
+      assignment: ActiveAssignment, settings: ThreadSettings, prompt: string, presentation?: UserPresentation, force?: boolean,
+    ): Promise<boolean>;
+    assignmentStallNoticeId(assignmentId: string): string;
     /** Tasks whose workers are at work again lose their resting state. Whether anything changed; never rejects. */
     reconcileWorkingAssignmentState(thread: Thread): Promise<boolean>;
   };
+  'assignment-run'?: {
+    ensureAssignmentApi(): Promise<void>;
+  };
   audit?: {
+    promptCoordinatorForAudit(assignment: ActiveAssignment, taskId: string, report: AssignmentReport): Promise<void>;
     /** Handles its own failure. */
     resumeInterruptedAssignmentAudit(assignment: ActiveAssignment, fallbackSettings?: ThreadSettings): Promise<void>;
   };
@@ -94,6 +126,12 @@ export interface OptionalUnits {
   };
   spec?: {
     getActiveSpec(projectId: string, threadId: string): Promise<{ status: string } | null | undefined>;
+  };
+  memory?: {
+    proposeMemoryFromCompletedTurn(
+      userMessage: string, response: string, projectId: string, threadId: string, parentTurnId: string, driver: AgentDriver, projectPath: string,
+      settings: ThreadSettings, references: readonly MessageReference[],
+    ): Promise<void>;
   };
   'assistant-authoring'?: {
     /** Whether the assistant's task goes on with its next model. */

@@ -84,6 +84,16 @@ test('a connection that stays away is tried less and less, and as soon as ever a
   expect(delays).toEqual([3_000, 6_000, 12_000, 3_000]);
 });
 
+test('a capacity refusal that nothing could make up for is shown as the failure it is', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(fail('The model is at capacity.'), () => { throw new Error('The agent could not start.'); });
+  await using running = await start(driver);
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  for (let looks = 0; looks < 50 && await statusOf(running) !== 'failed'; looks += 1) await pass(500);
+  await pass(2_000);
+  expect([await statusOf(running), driver.prompts.length]).toEqual(['failed', 2]);
+});
+
 test('a wait whose thread was stopped, or moved on, is not followed by a turn', async () => {
   const driver = new ScriptedDriver();
   driver.play(fail('socket hang up'), fail('socket hang up'));
@@ -134,10 +144,12 @@ test('after a restart only threads that may go on do, and their agents hear of t
   const card = (id: string, pawn?: boolean) => ({
     id, messageID: 'cards', type: 'subagent' as const, activity: { status: 'running' as const, agent: 'helper', description: `Helper ${id}`, agentId: id, pawn },
   });
+  // As long as a prompt may be; what the agent is told besides must fit too.
+  const LONG_REQUEST = `Count the files ${'.'.repeat(199_900)}`;
   const ids = ['plain', 'archived', 'coordinator', 'worker', 'stopped', 'sessionless'];
   for (const id of ids) {
     await createThread(id);
-    await threadManager.upsertMessages(TEST_PROJECT, id, [{ id: `${id}-ask`, role: 'user', createdAt: 1, parts: [{ id: `${id}-t`, messageID: `${id}-ask`, type: 'text', text: 'Count the files' }] }]);
+    await threadManager.upsertMessages(TEST_PROJECT, id, [{ id: `${id}-ask`, role: 'user', createdAt: 1, parts: [{ id: `${id}-t`, messageID: `${id}-ask`, type: 'text', text: LONG_REQUEST }] }]);
     if (id !== 'sessionless') await threadManager.setSessionId(TEST_PROJECT, id, await driver.createSession(), 'pi');
     await threadManager.setStatus(TEST_PROJECT, id, 'interrupted');
   }
