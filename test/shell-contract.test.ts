@@ -101,6 +101,7 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     }
     expect(page.window.contents.getURL()).toBe(pathToFileURL(join(subject.pages, 'index.html')).href);
     expect(await page.do('arguments')).toEqual(['--tdl-build-environment=dev']);
+    await expect.poll(() => page.window.contents.getProcessId()).toSatisfy((pid: number) => process.kill(pid, 0));
 
     ipc.handle('fail', () => { throw new TypeError('Project ID is required'); });
     ipc.handle('uncloneable', () => () => 1);

@@ -260,6 +260,7 @@ export class FakePageContents implements PageContents {
   isDestroyed(): boolean { return this.#state === 'destroyed'; }
   isCrashed(): boolean { return this.#state === 'crashed'; }
   isLoadingMainFrame(): boolean { return this.#state === 'loading'; }
+  getProcessId(): number | undefined { return this.#state === 'ready' ? process.pid : undefined; }
   getZoomFactor(): number { return this.#zoom; }
   setZoomFactor(factor: number): void { this.#requireAlive(); this.#zoom = factor; }
   openDevTools(): void { this.#requireAlive(); }

@@ -32,6 +32,8 @@ export interface PageContents {
   isDestroyed(): boolean;
   isCrashed(): boolean;
   isLoadingMainFrame(): boolean;
+  /** The system's number for the process that shows the page, which pages may share. Known a moment after it was first asked for. */
+  getProcessId(): number | undefined;
   /** Returns at once. A page that is loading, crashed or closed does not get the event. */
   send(channel: string, ...args: unknown[]): void;
   /** Also revives a crashed page. */

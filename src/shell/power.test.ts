@@ -1,4 +1,5 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createPower } from './power.ts';
@@ -44,6 +45,23 @@ test('tells of sleep and of an unlocked screen, and keeps the computer awake as 
   for (const release of releases) release();
   await expect.poll(() => held).toEqual(['App: A thread is at work', 1]);
   await expect.poll(() => readFileSync(log, 'utf8')).toContain('released');
+});
+
+test('tells whether the computer runs on its own battery', async () => {
+  const supplies = mkdtempSync(join(tmpdir(), 'supplies-'));
+  const power = createPower({ sessionBus: new SessionBus({}), systemBus: new SessionBus({}), appName: 'App', supplies });
+  const set = (supply: string, facts: Record<string, string>) => {
+    mkdirSync(join(supplies, supply), { recursive: true });
+    for (const [fact, value] of Object.entries(facts)) writeFileSync(join(supplies, supply, fact), `${value}\n`);
+  };
+  set('mouse', { type: 'Battery', scope: 'Device' });
+  expect(power.isOnBattery()).toBe(false);
+  set('BAT0', { type: 'Battery' });
+  expect(power.isOnBattery()).toBe(true);
+  set('AC', { type: 'Mains', online: '1' });
+  expect(power.isOnBattery()).toBe(false);
+  rmSync(supplies, { recursive: true });
+  expect(power.isOnBattery()).toBe(false);
 });
 
 test('without buses and programs nothing is raised, and nothing fails', async () => {

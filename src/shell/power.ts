@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Unsubscribe } from './event.ts';
 import type { SessionBus } from './session-bus.ts';
 import { Signal } from './signal.ts';
@@ -12,6 +14,8 @@ export interface PowerOptions {
   /** Shown by desktops that tell who keeps the computer awake. */
   readonly appName: string;
   readonly env?: NodeJS.ProcessEnv;
+  /** Where the system lists adapters and batteries. */
+  readonly supplies?: string;
 }
 
 /** The computer's sleep, and what the program may do about it. Where the desktop tells nothing, nothing is raised. */
@@ -21,6 +25,8 @@ export interface Power {
   onSuspend(listener: () => void): Unsubscribe;
   onResume(listener: () => void): Unsubscribe;
   onUnlock(listener: () => void): Unsubscribe;
+  /** False where nothing is known of a battery. */
+  isOnBattery(): boolean;
   /** Holds until the returned function is called, or the program ends. */
   keepAwake(target: WakeTarget, reason: string): () => void;
 }
@@ -28,7 +34,7 @@ export interface Power {
 const LOGIN_MANAGER = 'org.freedesktop.login1.Manager';
 const SCREEN_SAVER = { destination: 'org.freedesktop.ScreenSaver', path: '/org/freedesktop/ScreenSaver', interface: 'org.freedesktop.ScreenSaver' };
 
-export function createPower({ sessionBus, systemBus, appName, env = process.env }: PowerOptions): Power {
+export function createPower({ sessionBus, systemBus, appName, env = process.env, supplies = '/sys/class/power_supply' }: PowerOptions): Power {
   const suspended = new Signal();
   const resumed = new Signal();
   const unlocked = new Signal();
@@ -81,6 +87,25 @@ export function createPower({ sessionBus, systemBus, appName, env = process.env 
     onSuspend: suspended.subscribe,
     onResume: resumed.subscribe,
     onUnlock: unlocked.subscribe,
+    isOnBattery: () => isOnBattery(supplies),
     keepAwake: (target, reason) => (target === 'sleep' ? preventSleep(reason) : preventBlankScreen(reason)),
   };
+}
+
+function isOnBattery(folder: string): boolean {
+  const read = (supply: string, fact: string): string => {
+    try {
+      return readFileSync(join(folder, supply, fact), 'utf8').trim();
+    } catch {
+      return '';
+    }
+  };
+  try {
+    const supplies = readdirSync(folder);
+    // Mice and headsets list their batteries too.
+    const hasBattery = supplies.some(supply => read(supply, 'type') === 'Battery' && read(supply, 'scope') !== 'Device');
+    return hasBattery && !supplies.some(supply => read(supply, 'online') === '1');
+  } catch {
+    return false;
+  }
 }

@@ -1,4 +1,5 @@
 import type { Windows } from '../../shell/index.ts';
+import { APP_NAME } from '../../lib/brand.ts';
 import { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { GeneratedArtifactService } from '../chat/generated-artifact-service.ts';
 import { deviceHoldForNewTurn } from '../chat/chat-engine/new-turn-holds.ts';
@@ -52,6 +53,9 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     services: {
       windows, backgroundIo, projectFilesService, agentProcesses, ...harnessStores, ...usage,
       appServices: appServiceRegistry,
+      openPages: () => windows.all().map(({ contents }) => ({
+        isDestroyed: () => contents.isDestroyed(), pid: contents.getProcessId(), kind: 'window', title: APP_NAME, url: contents.getURL(),
+      })),
       generatedArtifactService: new GeneratedArtifactService(storage),
       openUsage: new OpenUsageClient(),
       harnessIdle: new HarnessIdleLedger(),

@@ -41,6 +41,7 @@ export async function startPowerServices({ state, services, sessionBus, pipeline
   state.powerWakeService = wake;
   threadBroadcast.setPowerWakeService(wake);
   chatEngine.state.updateRetryWakeWindow = (...window) => threadBroadcast.updateRetryWakeWindow(...window);
+  chatEngine.state.readPower = () => ({ source: power.isOnBattery() ? 'battery' : 'ac', thermalState: 'unknown' });
   wake.setEnabled(config.keepAwakeWhileWorking);
   wake.setBackgroundPolicy(config.backgroundMode !== 'off', config.backgroundWakeLeadMs, config.maxBackgroundWakeHoldMs);
   monitor.start();

@@ -12,7 +12,7 @@ export function TasksPanel({ threadId }: { threadId: string }) {
   const { api, notices } = useWorkspace();
   const snapshot = useSnapshot();
   if (!snapshot) return <div className="dock-state"><WorkingLine>Looking at what runs</WorkingLine></div>;
-  const { processes, services, surfaces, sampledAt } = snapshot;
+  const { processes, services, surfaces, power, sampledAt } = snapshot;
   const stop = (process: TaskManagerProcess, force: boolean) => void notices.attempt(() => api.invoke('taskManager:killProcess', process.pid, force));
   const own = processes.filter(process => process.threadId === threadId);
   const others = processes.filter(process => process.threadId !== threadId);
@@ -24,6 +24,7 @@ export function TasksPanel({ threadId }: { threadId: string }) {
       {others.length > 0 && <Group title="Started elsewhere">{others.map(process => <Process key={process.pid} process={process} where={process.threadTitle ?? ''} now={sampledAt} stop={stop} />)}</Group>}
       {services.length > 0 && <Group title="Helpers of the app">{services.map(service => <Service key={service.id} service={service} stop={() => void notices.attempt(() => api.invoke('taskManager:stopService', service.id))} />)}</Group>}
       {surfaces.length > 0 && <Group title="Pages">{surfaces.map(surface => <Surface key={surface.pid} surface={surface} />)}</Group>}
+      {power.source === 'battery' && <Group title="Power"><StateLine mark="run">The computer runs on its battery.</StateLine></Group>}
     </div>
   );
 }

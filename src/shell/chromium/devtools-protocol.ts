@@ -48,6 +48,11 @@ export interface PausedRequest {
   };
 }
 
+export interface TraceEvent {
+  readonly name: string;
+  readonly args: { readonly data?: { readonly frames?: readonly { readonly frame: string; readonly processId?: number }[] } };
+}
+
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export interface WindowBounds {
@@ -98,6 +103,8 @@ export interface Commands {
   'Target.setDiscoverTargets': Command<{ discover: boolean; filter: readonly { type: string }[] }>;
   'Target.openDevTools': Command<{ targetId: string }>;
   'Target.setAutoAttach': Command<{ autoAttach: boolean; waitForDebuggerOnStart: boolean; flatten: true }>;
+  'Tracing.end': Command<Nothing>;
+  'Tracing.start': Command<{ traceConfig: { includedCategories: readonly string[]; excludedCategories: readonly string[] }; transferMode: 'ReportEvents' }>;
 }
 
 export interface Events {
@@ -114,4 +121,5 @@ export interface Events {
   'Target.attachedToTarget': { readonly sessionId: string; readonly targetInfo: TargetInfo };
   'Target.detachedFromTarget': { readonly sessionId: string; readonly targetId: string };
   'Target.targetCrashed': { readonly targetId: string; readonly status: string; readonly errorCode: number };
+  'Tracing.dataCollected': { readonly value: readonly TraceEvent[] };
 }

@@ -60,6 +60,7 @@ export class ChromiumPage implements PageContents {
   #context: number | undefined;
   #channel: PageChannel | undefined;
   #url: string;
+  #processId: number | undefined;
   #zoom = 1;
   #withheld: readonly KeyChord[] = [];
   #state: 'loading' | 'ready' | 'crashed' | 'destroyed' = 'loading';
@@ -78,6 +79,11 @@ export class ChromiumPage implements PageContents {
   isCrashed(): boolean { return this.#state === 'crashed'; }
   isLoadingMainFrame(): boolean { return this.#state === 'loading'; }
   getZoomFactor(): number { return this.#zoom; }
+
+  getProcessId(): number | undefined {
+    if (this.#processId === undefined && this.#state === 'ready') this.#host?.session.send('Tracing.start', TRACE_OF_FRAMES).then(() => this.#host?.session.tell('Tracing.end', {}), () => {});
+    return this.#processId;
+  }
 
   send(channel: string, ...args: unknown[]): void {
     if (this.#state === 'ready') this.#channel?.post({ kind: 'event', channel, args });
@@ -141,6 +147,9 @@ export class ChromiumPage implements PageContents {
       if (origin === PAGE_ORIGIN && auxData.isDefault && auxData.frameId === targetId) this.#context = id;
     });
     session.on('Runtime.bindingCalled', event => this.#hear(event));
+    session.on('Tracing.dataCollected', ({ value }) => {
+      this.#processId = value.flatMap(({ args }) => args.data?.frames ?? []).find(({ frame }) => frame === targetId)?.processId ?? this.#processId;
+    });
     const source = pageScript(await this.#options.bridge, this.#options.arguments);
     await Promise.all([
       session.send('Page.enable', {}),
@@ -214,6 +223,7 @@ export class ChromiumPage implements PageContents {
     this.#channel?.close();
     this.#channel = undefined;
     this.#context = undefined;
+    this.#processId = undefined;
     if (this.#state === 'ready') this.#state = 'loading';
   }
 
@@ -274,5 +284,10 @@ export class ChromiumPage implements PageContents {
     return { sender: this, senderFrame: { url: this.#url, parent: null } };
   }
 }
+
+/** The browser names the process of a page nowhere else than at the beginning of a trace. */
+const TRACE_OF_FRAMES = {
+  traceConfig: { includedCategories: ['disabled-by-default-devtools.timeline', 'devtools.timeline'], excludedCategories: ['*'] }, transferMode: 'ReportEvents',
+} as const;
 
 const withoutFragment = (url: string): string => url.replace(/#.*$/s, '');

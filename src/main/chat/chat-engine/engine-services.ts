@@ -22,7 +22,7 @@ import type { GeneratedArtifactService } from '../generated-artifact-service.ts'
 import type { PromptAssembler } from '../prompt-assembler/prompt-assembler.ts';
 import type { CardServices, RemoteCards } from './card-services.ts';
 import type { DisplayDeviceAttention } from './display-device-attention.ts';
-import type { PageProcesses } from './task-manager.ts';
+import type { OpenPage } from './task-manager.ts';
 
 export interface EngineWindows {
   all(): readonly { contents: EventTarget }[];
@@ -296,7 +296,8 @@ export interface EngineServices extends CardServices {
   harnessIdle?: HarnessIdle;
   /** The runtimes that the app keeps without a process of their own. */
   appServices?: Pick<AppServiceRegistry, 'list' | 'stop'>;
-  pageProcesses?: PageProcesses;
+  /** What windows show. */
+  openPages?: () => readonly OpenPage[];
   readPower?: () => PowerState;
   /** Reads long logs off the main thread. */
   backgroundIo?: BackgroundIo;

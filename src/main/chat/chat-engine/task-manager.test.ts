@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { ProcessResources } from '../../drivers/agent-process-service.ts';
 import { AgentProcessService } from '../../drivers/agent-process-service.ts';
 import { AppServiceRegistry } from '../../system/app-service-registry.ts';
 import { ScriptedDriver } from './scripted-driver.ts';
@@ -10,7 +11,11 @@ import { TEST_PROJECT, testEngine } from './test-engine.ts';
 test.skipIf(process.platform === 'win32')('everything that runs is named after its project and thread, and can be stopped', async () => {
   const agentProcesses = new AgentProcessService();
   const appServices = new AppServiceRegistry();
-  await using running = await testEngine([new ScriptedDriver()], { agentProcesses, appServices });
+  await using running = await testEngine([new ScriptedDriver()], {
+    agentProcesses, appServices,
+    openPages: () => [{ isDestroyed: () => false, pid: process.pid, kind: 'window', title: 'Window', url: '' }],
+    readPower: () => ({ source: 'battery', thermalState: 'unknown' }),
+  });
   const { engine } = running;
   const { processes } = engine.units;
   await running.createThread('t');
@@ -27,7 +32,8 @@ test.skipIf(process.platform === 'win32')('everything that runs is named after i
   expect(snapshot.services).toMatchObject([
     { name: 'Preview', projectName: 'gone', threadTitle: 'also gone', cpuPercent: null, memoryBytes: null }, { name: 'Own', memoryBytes: expect.any(Number) },
   ]);
-  expect(snapshot.power).toEqual({ source: 'ac', thermalState: 'unknown' });
+  expect(snapshot.surfaces).toMatchObject([{ pid: process.pid, title: 'Window', memoryBytes: expect.any(Number) }]);
+  expect(snapshot.power).toEqual({ source: 'battery', thermalState: 'unknown' });
 
   const announced: number[] = [];
   processes.setPtyStopAnnouncer((pid) => announced.push(pid));
@@ -52,9 +58,11 @@ test('a folder belongs to the innermost project around it', async () => {
 });
 
 test('pages that share a process are one row, the busiest first', () => {
-  const page = (pid: number, title: string, url: string) => ({ pid, kind: 'window', title, url }) as const;
-  const metrics = [{ pid: 1, cpuPercent: 2, workingSetKb: 3 }, { pid: 2, cpuPercent: 50 }, { pid: 3 }, { pid: 0, cpuPercent: 99 }];
-  const pages = [page(1, ' Home ', 'https://a.test/'), page(1, 'Other', ''), page(2, '', 'https://me:secret@b.test/x?key=1'), page(3, '', ''), page(0, 'No process', ''), page(9, 'No figures', '')];
+  const page = (pid: number | undefined, title: string, url: string) => ({ pid, kind: 'window', title, url }) as const;
+  const metrics = new Map<number, ProcessResources>([
+    [1, { cpuPercent: 2, memoryBytes: 3_072 }], [2, { cpuPercent: 50, memoryBytes: null }], [3, { cpuPercent: null, memoryBytes: null }],
+  ]);
+  const pages = [page(1, ' Home ', 'https://a.test/'), page(1, 'Other', ''), page(2, '', 'https://me:secret@b.test/x?key=1'), page(3, '', ''), page(undefined, 'No process', ''), page(9, 'No figures', '')];
   expect(buildSurfaceMetrics(metrics, pages)).toEqual([
     { pid: 2, kind: 'window', title: 'b.test/x', url: 'b.test/x', cpuPercent: 50, memoryBytes: null },
     { pid: 1, kind: 'window', title: 'Home', url: 'a.test', cpuPercent: 2, memoryBytes: 3_072 },

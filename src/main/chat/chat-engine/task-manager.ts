@@ -1,5 +1,6 @@
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { PowerState, TaskManagerSnapshot, TaskManagerSurface } from '../../../lib/types/task-manager.ts';
+import type { ProcessResources } from '../../drivers/agent-process-service.ts';
 import type { Log } from '../../system/logger.ts';
 import { canonicalPath, isInside } from '../../util/contained-path.ts';
 import type { ChatEngine } from './chat-engine.ts';
@@ -7,32 +8,17 @@ import type { ChatEngine } from './chat-engine.ts';
 const MAX_TITLE_LENGTH = 120;
 const UNTITLED = 'Page';
 
-export interface PageMetric {
-  pid: number;
-  cpuPercent?: number;
-  workingSetKb?: number;
-}
-
 export interface PageReading {
-  pid: number;
+  /** Not known from the first moment. */
+  pid: number | undefined;
   kind: TaskManagerSurface['kind'];
   title: string;
   url: string;
 }
 
 /** Each read may throw: a page can go at any moment. */
-export interface OpenPage {
+export interface OpenPage extends Readonly<PageReading> {
   isDestroyed(): boolean;
-  readonly pid: number;
-  readonly kind: TaskManagerSurface['kind'];
-  readonly title: string;
-  readonly url: string;
-}
-
-/** The processes in which the shell shows pages. */
-export interface PageProcesses {
-  metrics(): readonly PageMetric[];
-  pages(): readonly OpenPage[];
 }
 
 export interface ProjectFolder {
@@ -55,7 +41,7 @@ export async function listTaskManagerProcesses(host: ChatEngine): Promise<TaskMa
   return {
     processes: processes.map((row) => ({ ...row, ...names(row) })),
     services: services.map((row) => ({ ...row, ...names(row), ...(row.pid !== null && resources?.get(row.pid)) || { cpuPercent: null, memoryBytes: null } })),
-    surfaces: collectSurfaceMetrics(state.pageProcesses, log),
+    surfaces: collectSurfaceMetrics(state.openPages, (pids) => state.agentProcesses?.processResources(pids) ?? new Map(), log),
     power: state.readPower?.() ?? UNKNOWN_POWER,
     sampledAt: Date.now(),
   };
@@ -94,16 +80,14 @@ async function nameOwners(
 }
 
 /** Pages that share a process are shown as the first of them. */
-export function buildSurfaceMetrics(metrics: readonly PageMetric[], pages: readonly PageReading[]): TaskManagerSurface[] {
-  const byPid = new Map(metrics.filter(({ pid }) => isPid(pid)).map((metric) => [metric.pid, metric]));
+export function buildSurfaceMetrics(metrics: ReadonlyMap<number, ProcessResources>, pages: readonly PageReading[]): TaskManagerSurface[] {
   const surfaces = new Map<number, TaskManagerSurface>();
   for (const { pid, kind, title, url } of pages) {
-    const metric = byPid.get(pid);
-    if (!metric || surfaces.has(pid)) continue;
+    const metric = pid === undefined ? undefined : metrics.get(pid);
+    if (pid === undefined || !metric || surfaces.has(pid)) continue;
     const address = displayAddress(url);
     surfaces.set(pid, {
-      pid, kind, url: address, title: cutText(title.trim(), MAX_TITLE_LENGTH) || address || UNTITLED,
-      cpuPercent: metric.cpuPercent ?? null, memoryBytes: metric.workingSetKb === undefined ? null : metric.workingSetKb * 1_024,
+      pid, kind, url: address, title: cutText(title.trim(), MAX_TITLE_LENGTH) || address || UNTITLED, ...metric,
     });
   }
   return [...surfaces.values()].toSorted((left, right) => (
@@ -112,14 +96,16 @@ export function buildSurfaceMetrics(metrics: readonly PageMetric[], pages: reado
 }
 
 /** A page that cannot be read costs its own row alone. */
-export function collectSurfaceMetrics(processes: PageProcesses | undefined, log: Log): TaskManagerSurface[] {
-  if (!processes) return [];
-  const metrics = attempt(() => processes.metrics(), (error) => log.error('Reading app metrics for the surface readout failed:', error));
-  const pages = metrics && attempt(() => processes.pages(), (error) => log.error('Listing web contents for the surface readout failed:', error));
-  if (!metrics || !pages) return [];
-  return buildSurfaceMetrics(metrics, pages.flatMap((page) => attempt(() => (page.isDestroyed() ? [] : [{
+export function collectSurfaceMetrics(
+  openPages: (() => readonly OpenPage[]) | undefined, resourcesOf: (pids: readonly number[]) => ReadonlyMap<number, ProcessResources>, log: Log,
+): TaskManagerSurface[] {
+  const pages = attempt(() => openPages?.(), (error) => log.error('Listing web contents for the surface readout failed:', error)) ?? [];
+  const readings = pages.flatMap((page) => attempt(() => (page.isDestroyed() ? [] : [{
     pid: page.pid, kind: page.kind, title: attempt(() => page.title) ?? '', url: attempt(() => page.url) ?? '',
-  }])) ?? []));
+  }])) ?? []);
+  const pids = readings.flatMap(({ pid }) => (pid === undefined ? [] : [pid]));
+  const metrics = attempt(() => resourcesOf(pids), (error) => log.error('Reading app metrics for the surface readout failed:', error));
+  return metrics ? buildSurfaceMetrics(metrics, readings) : [];
 }
 
 function attempt<T>(read: () => T, report?: (error: unknown) => void): T | undefined {
@@ -136,8 +122,4 @@ function displayAddress(address: string): string {
   const url = URL.parse(address);
   if (!url) return '';
   return url.protocol === 'http:' || url.protocol === 'https:' ? `${url.host}${url.pathname === '/' ? '' : url.pathname}` : url.protocol;
-}
-
-function isPid(pid: number): boolean {
-  return Number.isSafeInteger(pid) && pid > 0;
 }
