@@ -187,6 +187,8 @@ describe('what the user does meanwhile', () => {
     driver.play((turn) => { turn.accept(); turn.say('Working on it.'); });
     await using running = await testEngine([driver]);
     const { engine, events, errors } = running;
+    const instances = { hasOtherLiveInstance: () => false, isRunOwnerAlive: () => false, publishTurnActivity: vi.fn(), publishCheckpointUpdated: vi.fn() };
+    engine.state.instances = instances;
     await running.createThread('thread');
     await say(engine, 'thread', 'Do it');
     const stopped = engine.abort(TEST_PROJECT, 'thread');
@@ -195,6 +197,7 @@ describe('what the user does meanwhile', () => {
     expect({ status: thread?.status, read: thread?.read, errors }).toEqual({ status: 'interrupted', read: true, errors: [] });
     expect(events.filter(({ type }) => type === 'session.error' || type === 'thread.error')).toEqual([]);
     expectAtRest(running, 'thread');
+    expect(instances.publishCheckpointUpdated, 'the others show its card too').toHaveBeenCalledOnce();
 
     await say(engine, 'thread', 'Go on');
     expect((await rest(running, 'thread', 'completed'))?.status).toBe('completed');
