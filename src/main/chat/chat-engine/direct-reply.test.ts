@@ -22,6 +22,8 @@ test('an answer to a message reaches the thread that spoke, with a quote where t
   expect(own.parts).toMatchObject([{ ...quote, id: `direct-reply-${own.id}-reply` }, { type: 'text', text: 'Are they right?' }]);
   expect(delegations.markDirectReply).not.toHaveBeenCalled();
   await expect.poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 'speaker'))?.status).toBe('completed');
+  const [kept] = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'speaker');
+  expect(kept?.parts, 'the quote stays when the turn is written down').toMatchObject([quote, { type: 'text', text: 'Are they right?' }]);
 
   driver.play(answer('Yes.'));
   await send('group', '', { attachments: [{ mime: 'image/png', url: 'file:///a.png', filename: 'a.png' }] });

@@ -84,7 +84,8 @@ export async function storeTurnMessages(
   const restored = restoreMirrorAccount(restoreMirrorThinkingLevel(merged, mirror.messages), mirror.messages);
   const since = restored.find(({ id }) => id === anchorId)?.createdAt;
   const shown = since === undefined ? restored : await withPictures(host, record, restored, since);
-  await host.threadManager.upsertMessages(projectId, threadId, shown, sessionId);
+  // The rest is as it was read, and may have changed since.
+  await host.threadManager.upsertMessages(projectId, threadId, shown.filter((message) => !mirror.messages.includes(message)), sessionId);
   return shown;
 }
 
