@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
+import type { FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapInBatches } from '../../../lib/work-queue.ts';
 import type { CheckpointChangeSummary, CheckpointFile, ToolSource, TurnCheckpointSummary } from '../../../lib/types/checkpoint.ts';
@@ -16,11 +17,12 @@ const BINARY_PROBE_BYTES = 8000;
 /** What the running turn of a thread has changed so far, computed when asked; nothing while no change is its own. */
 export async function activeTurnChangeSummary(host: ChatEngine, projectId: string, threadId: string): Promise<TurnCheckpointSummary | null> {
   const { checkpointManager: checkpoints, sessionRegistry } = host;
-  const record = [...sessionRegistry.values()].find((each) => each.projectId === projectId && each.threadId === threadId && each.activeTurnId !== undefined);
+  const record = [...sessionRegistry.values()].find((each) => (
+    each.projectId === projectId && each.threadId === threadId && each.activeTurnId !== undefined && (each.changedPaths?.size || each.changeSources?.size)
+  ));
   if (!record || !checkpoints) return null;
   const sources = record.changeSources ?? new Map<string, ToolSource[]>();
   const paths = [...new Set([...record.changedPaths ?? [], ...sources.keys()])].sort().slice(0, MAX_LIVE_PATHS);
-  if (paths.length === 0) return null;
   const checkpoint = await checkpoints.getActive(projectId, threadId, paths);
   if (!checkpoint) return null;
 
@@ -53,21 +55,22 @@ async function foreignPaths(
 
 /** Nothing when the file is as it was before, or can't be read. */
 export async function liveChange(root: string, path: string, before: CheckpointFile | undefined): Promise<CheckpointChangeSummary | undefined> {
-  const content = await readFileNow(join(root, path));
-  if (content === 'unreadable') return undefined;
-  if (content === 'absent') return before && { path, kind: 'deleted', binary: false, beforeSize: before.size };
-  const now = { path, binary: content.subarray(0, BINARY_PROBE_BYTES).includes(0), afterSize: content.length };
-  if (!before) return { ...now, kind: 'created' };
-  if (createHash('sha256').update(content).digest('hex') === before.hash) return undefined;
-  return { ...now, kind: 'modified', beforeSize: before.size };
+  try {
+    // Never follows a link out of the project, nor waits for a pipe.
+    await using file = await open(join(root, path), constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+    const status = await file.stat();
+    if (!status.isFile() || (before?.size === status.size && await hashOf(file) === before.hash)) return undefined;
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(BINARY_PROBE_BYTES), 0, BINARY_PROBE_BYTES, 0);
+    const now = { path, binary: buffer.subarray(0, bytesRead).includes(0), afterSize: status.size };
+    return before ? { ...now, kind: 'modified', beforeSize: before.size } : { ...now, kind: 'created' };
+  } catch (error) {
+    return before && errorCode(error) === 'ENOENT' ? { path, kind: 'deleted', binary: false, beforeSize: before.size } : undefined;
+  }
 }
 
-/** Never follows a link out of the project, nor waits for a pipe. */
-async function readFileNow(path: string): Promise<Buffer | 'absent' | 'unreadable'> {
-  try {
-    await using file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-    return (await file.stat()).isFile() ? await file.readFile() : 'unreadable';
-  } catch (error) {
-    return errorCode(error) === 'ENOENT' ? 'absent' : 'unreadable';
-  }
+/** Piece by piece: the file may be larger than the memory. */
+async function hashOf(file: FileHandle): Promise<string> {
+  const hash = createHash('sha256');
+  for await (const piece of file.createReadStream({ start: 0, autoClose: false })) hash.update(piece);
+  return hash.digest('hex');
 }
