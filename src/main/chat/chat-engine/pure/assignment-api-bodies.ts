@@ -112,13 +112,13 @@ const IN_PERSON = /\b(?:yourself|personally|in the coordinator thread)\b/i;
 
 /** Whether the user wants the coordinator itself to do a task, whose worker would otherwise be steered. */
 export function coordinatorDirectWorkRequested(text: string, taskId: string): boolean {
-  const tag = `@task:${taskId}`;
-  const at = text.indexOf(tag);
-  if (at < 0) return false;
+  // Not the tag of a longer id.
+  const tag = new RegExp(`@task:${RegExp.escape(taskId)}(?![\\w-]|[.:]\\w)`).exec(text);
+  if (!tag) return false;
   // The period of a title ends no sentence.
   const clauses = text.replace(/\bsr\./gi, (title) => `${title.slice(0, -1)}\u00b7`);
-  const before = clauses.slice(0, at).split(/[\n.!?;]/).at(-1) ?? '';
-  const after = clauses.slice(at + tag.length).split(/[\n.!?;]/, 1)[0] ?? '';
+  const before = clauses.slice(0, tag.index).split(/[\n.!?;]/).at(-1) ?? '';
+  const after = clauses.slice(tag.index + tag[0].length).split(/[\n.!?;]/, 1)[0] ?? '';
   const clause = `${before} ${after}`.replaceAll('\u00b7', '.');
   return (COORDINATOR.test(clause) && WORK.test(clause)) || IN_PERSON.test(clause);
 }

@@ -47,7 +47,7 @@ test('what agents post about tasks is checked', () => {
 
 test.for([
   ['The Sr. Engineer should implement @task:T1.', true], ['Fix @task:T1. The coordinator will work on the rest.', false], ['Do @task:T1 yourself; pass on @task:T2', true],
-  ['Continue with @task:T2', false],
+  ['Continue with @task:T2', false], ['Do @task:T10 yourself; pass on @task:T1', false],
 ] as const)('"%s" keeps T1 for the coordinator: %s', ([text, expected]) => {
   expect(coordinatorDirectWorkRequested(text, 'T1')).toBe(expected);
 });
