@@ -254,8 +254,9 @@ test('a session is told of a conversation once, unless its harness knows it', as
 });
 
 test('what drivers report is noted without anybody\'s words', async () => {
-  await using fixture = await app(harness([], { isAuxiliarySession: (id) => id === 'aux' }));
-  const { write } = fixture.start();
+  await using fixture = await app(harness([], { isAuxiliarySession: () => false }));
+  const { engine, write } = fixture.start();
+  engine.state.accountDrivers.set('work', harness([], { isAuxiliarySession: (id) => id === 'aux' }));
   await write.recordDriverEvent('codex', { type: 'session.error', sessionId: 'aux', error: 'secret words' });
   await write.recordDriverEvent('codex', { type: 'usage.updated', sessionId: 'aux', messageId: 'm' });
   const lines = await readFile(join(fixture.root, dailyLogRelativePath(DRIVER_EVENTS_LOG_FILE)), 'utf8');

@@ -40,8 +40,8 @@ export async function recordDriverEvent(host: ChatEngine, driverId: string, even
 }
 
 function attributionOf(host: ChatEngine, driverId: string, sessionId: string): DriverEventAuditLine['attribution'] {
-  const driver = host.drivers.get(driverId) ?? [...host.state.accountDrivers.values()].find(({ id }) => id === driverId);
-  return driver?.isAuxiliarySession?.(sessionId) ? 'auxiliary' : 'unregistered';
+  const isAuxiliary = host.units['providers-harness'].harnessDrivers(driverId).some((driver) => driver.isAuxiliarySession?.(sessionId));
+  return isAuxiliary ? 'auxiliary' : 'unregistered';
 }
 
 function identifierOf(event: AgentEvent): Partial<DriverEventAuditLine> {
