@@ -2,6 +2,9 @@ import type { ChatEngine } from './chat-engine.ts';
 import { reportFailedSession } from './failed-session-reports.ts';
 import { probeSessionLiveness } from './session-liveness.ts';
 import { captureFailedTurnTranscript } from './turn-rereads.ts';
+import { recordTurnUsage } from './usage-events.ts';
+
+const SESSION_FAILED = 'Harness session failed';
 
 export interface SessionFailure {
   error?: string;
@@ -36,15 +39,17 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
   // Nobody hears their answers any more, and the next try asks anew.
   units.questions.clearPendingQuestionsForSession(sessionId);
   units.permissions.clearPendingPermissionsForSession(sessionId);
-  await captureFailedTurnTranscript(host, record, sessionId);
+  const userMessageId = record.activeTurnUserMessageId;
+  const messages = await captureFailedTurnTranscript(host, record, sessionId);
   try {
     const thread = await threadManager.getThread(projectId, threadId);
+    if (userMessageId) recordTurnUsage(host, record, thread, userMessageId, messages, error || SESSION_FAILED);
     // The user's stop, or a newer session, has settled the thread.
     const owned = thread && (!thread.sessionId || thread.sessionId === sessionId) && !state.userAbortedSessions.has(sessionId);
     const paused = retryScheduled || thread?.status === 'working-paused';
     if (owned) await threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', { read: false, error, errorDetail });
     const turnId = record.activeTurnId;
-    await units.transcripts.finishCheckpoint(sessionId, record, 'failed', error || 'Harness session failed');
+    await units.transcripts.finishCheckpoint(sessionId, record, 'failed', error || SESSION_FAILED);
     if (!paused) await reportFailedSession(host, record, turnId, error);
   } catch (cause) {
     host.log.error('session error recovery failed:', cause);

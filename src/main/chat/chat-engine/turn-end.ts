@@ -12,7 +12,8 @@ import { surfaceThreadFailure } from './provider-waits.ts';
 import { clearTurnFields } from './session-registry.ts';
 import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from './task-reconcile.ts';
 import { visibleAnswer } from './turn-boundaries.ts';
-import { readTurnMessages, storeTurnMessages } from './turn-rereads.ts';
+import { readTurnMessages, sinceMessage, storeTurnMessages } from './turn-rereads.ts';
+import { recordTurnUsage } from './usage-events.ts';
 import { driveWorkflow } from './workflow-turn-end.ts';
 
 const RECENT_MESSAGES = 40;
@@ -144,7 +145,7 @@ async function keepTranscript({ host, record, userMessageId }: EndingTurn): Prom
     const turn = await readTurnMessages(host, record, userMessageId);
     if (turn) {
       if (capacity.owed(sessionId)) capacity.stripCapacityContinueErrors(turn.messages);
-      return sinceMessage(await storeTurnMessages(host, record, turn, host.state.planningSessions.has(sessionId)), turn.anchorId);
+      return await storeTurnMessages(host, record, turn, host.state.planningSessions.has(sessionId));
     }
   } catch (error) {
     host.log.dev('Turn transcript read failed:', { sessionId }, error);
@@ -152,10 +153,6 @@ async function keepTranscript({ host, record, userMessageId }: EndingTurn): Prom
   await host.units['messages-write'].persistStreamedTurnWork(projectId, threadId, sessionId);
   const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES);
   return userMessageId ? sinceMessage(messages, userMessageId) : messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
-}
-
-function sinceMessage(messages: readonly AgentMessage[], messageId: string): AgentMessage[] {
-  return messages.slice(Math.max(0, messages.findLastIndex(({ id }) => id === messageId)));
 }
 
 /** A harness may tell of a failure in its answer alone. */
@@ -216,15 +213,9 @@ async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<v
   announceClosedTurn(host, record, activeTurnId);
 }
 
-function recordUsage({ host, record, userMessageId }: EndingTurn, thread: Thread, messages: readonly AgentMessage[]): void {
-  const responses = messages.filter(({ role }) => role === 'assistant');
-  const last = responses.at(-1);
-  if (!last) return;
-  try {
-    host.units['messages-write'].recordMessageUsageEvent(record.threadId, thread, userMessageId, last, responses, last.error);
-  } catch (error) {
-    host.log.error('Recording the usage of a turn failed:', { sessionId: record.sessionId }, error);
-  }
+function recordUsage({ host, record, userMessageId, stopped }: EndingTurn, thread: Thread, messages: readonly AgentMessage[]): void {
+  const { issue } = host.sessionStatuses.get(record.sessionId) ?? {};
+  recordTurnUsage(host, record, thread, userMessageId, messages, stopped ? undefined : issue?.message);
 }
 
 /** The thread goes on as if the turn had never stopped. False when it could not. */

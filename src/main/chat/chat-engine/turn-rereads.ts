@@ -69,7 +69,7 @@ export async function readTurnMessages(host: ChatEngine, record: SessionRecord, 
   return anchorId === undefined || messages.length === 0 ? undefined : { messages, anchorId };
 }
 
-/** Merges them into the thread, without the harness's echoes of the app's own prompts. Answers what is stored now. */
+/** Merges them into the thread, without the harness's echoes of the app's own prompts. Answers what is stored of the turn now. */
 export async function storeTurnMessages(
   host: ChatEngine, record: SessionRecord, { messages, anchorId }: TurnMessages, suppressTerminalAnswer = false,
 ): Promise<AgentMessage[]> {
@@ -86,7 +86,11 @@ export async function storeTurnMessages(
   const shown = since === undefined ? restored : await withPictures(host, record, restored, since);
   // The rest is as it was read, and may have changed since.
   await host.threadManager.upsertMessages(projectId, threadId, shown.filter((message) => !mirror.messages.includes(message)), sessionId);
-  return shown;
+  return sinceMessage(shown, anchorId);
+}
+
+export function sinceMessage(messages: readonly AgentMessage[], messageId: string): AgentMessage[] {
+  return messages.slice(Math.max(0, messages.findLastIndex(({ id }) => id === messageId)));
 }
 
 /** Never rejects: an answer is stored without its pictures rather than not at all. */
@@ -103,13 +107,14 @@ async function withPictures(host: ChatEngine, record: SessionRecord, messages: A
 }
 
 /** A turn that ended on a failure may never go idle, and what the agent did before would be lost. Never rejects. */
-export async function captureFailedTurnTranscript(host: ChatEngine, record: SessionRecord, sessionId: string): Promise<void> {
+export async function captureFailedTurnTranscript(host: ChatEngine, record: SessionRecord, sessionId: string): Promise<AgentMessage[]> {
   try {
     const turn = await readTurnMessages(host, record);
-    if (turn) await storeTurnMessages(host, record, turn);
+    return turn ? await storeTurnMessages(host, record, turn) : [];
   } catch (error) {
     const { projectId, threadId } = record;
     host.log.dev('Failed-turn transcript capture skipped:', { projectId, threadId, sessionId, error: error instanceof Error ? error.message : String(error) });
+    return [];
   }
 }
 

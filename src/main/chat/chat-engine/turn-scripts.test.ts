@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ThreadStatus } from '../../../lib/thread-status.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
+import type { UsageEvent } from '../../../lib/types/usage.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { answer, ScriptedDriver } from './scripted-driver.ts';
 import type { ScriptedDriverOptions, TurnScript } from './scripted-driver.ts';
@@ -162,7 +163,10 @@ describe('whatever a harness does, its turn ends once', { timeout: 30_000 }, () 
   test.for(CASES)('$name', async ({ options, script, status, words = [], continuations = 0 }) => {
     const driver = new ScriptedDriver(options);
     driver.play(script, answer('Here it is.'));
-    await using running = await testEngine([driver]);
+    /** Whether each turn that spent something succeeded. */
+    const booked = new Map<string, boolean>();
+    const usageRepo = { recordEvent: () => {}, recordReplacingEvent: ({ parentTurnId, success }: UsageEvent) => void booked.set(parentTurnId, success) };
+    await using running = await testEngine([driver], { usageRepo });
     const { engine, createThread, errors } = running;
     await createThread('thread');
     const sent = say(engine, 'thread', 'Do it').catch((error: unknown) => error);
@@ -173,6 +177,7 @@ describe('whatever a harness does, its turn ends once', { timeout: 30_000 }, () 
     const stored = wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'));
     for (const text of ['Do it', ...words]) expect(stored).toContain(text);
     expect(driver.prompts).toHaveLength(1 + continuations);
+    if (words.length > 0) expect([...booked.values()].at(-1), 'its spending is on the books').toBe(status === 'completed');
   });
 });
 

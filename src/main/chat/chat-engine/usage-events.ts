@@ -3,6 +3,7 @@ import { aggregateTurnUsage, assistantTurnCostAccounting } from '../../../lib/tu
 import type { CostAccounting } from '../../../lib/turn-usage.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver, IsolatedSession } from '../../../lib/types/driver.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { MessageTokens, PricingProvenance, UsageCategories, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
 import type { ChatEngine } from './chat-engine.ts';
@@ -72,6 +73,21 @@ export function recordMessageUsageEvent(
     providerId: providerId ?? null, modelId: modelId ?? null,
     reportedInputTokens: normalizedUsage?.uncachedInput ?? null, reportedTotalTokens: normalizedUsage?.rawTotal ?? null,
   });
+}
+
+/** The spend of a session's turn, also of one that failed. Never throws. */
+export function recordTurnUsage(
+  host: ChatEngine, { sessionId, threadId }: SessionRecord, thread: Thread | undefined, userMessageId: string | undefined,
+  messages: readonly AgentMessage[], failure?: string,
+): void {
+  const responses = messages.filter(({ role }) => role === 'assistant');
+  const last = responses.at(-1);
+  if (!last) return;
+  try {
+    recordMessageUsageEvent(host, threadId, thread, userMessageId, last, responses, failure ?? last.error);
+  } catch (error) {
+    host.log.error('Recording the usage of a turn failed:', { sessionId }, error);
+  }
 }
 
 function featureOf(thread: Thread | undefined): UsageEventFeature {
