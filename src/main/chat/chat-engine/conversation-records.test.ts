@@ -75,11 +75,24 @@ async function stream(write: Started['write'], messageId: string, words: readonl
   )));
 }
 
+/** An earlier turn that fills the log. */
+async function fillLog(write: Started['write']) {
+  const output = 'x'.repeat(90_000);
+  for (let call = 0; call < 95; call += 1) {
+    await write.persistTurnStreamEvent({ projectId: 'p', threadId: 't' }, {
+      type: 'message.part.updated', sessionId: 's',
+      part: { id: `old-${call}`, messageID: 'old', type: 'tool', tool: 'Bash', callID: `${call}`, state: { status: 'completed', input: {}, output } },
+    });
+  }
+}
+
 const aMoment = () => new Promise((resolve) => { setTimeout(resolve, 3); });
 
-test('every word that streamed survives a crash in mid-answer', async () => {
+test('every word that streamed survives a crash in mid-answer, also when its log was compacted before', async () => {
   await using fixture = await app();
   const first = fixture.start();
+  await fillLog(first.write);
+  await aMoment();
   await prompt(first.write, 'u1', 'Tell me');
   await aMoment();
   await stream(first.write, 'a1', ['Once ', 'upon ', 'a time']);
@@ -88,6 +101,8 @@ test('every word that streamed survives a crash in mid-answer', async () => {
   await prompt(first.write, 'u2', 'Shorter');
   await aMoment();
   await stream(first.write, 'a2', ['The ', 'end']);
+  await first.load.loadTurnStreamParts('p', 't');
+  await vi.waitFor(async () => expect((await stat(join(fixture.root, LOG))).size).toBeLessThan(10_000));
 
   const second = fixture.start();
   await second.write.persistStreamedTurnWork('p', 't', 's');
@@ -180,14 +195,7 @@ test('the working trace is read in windows, then only where it moved, also after
     return answer;
   };
   expect(await read()).toMatchObject({ total: 0, cursor: 0, turnStartTs: null });
-  // An earlier turn that fills the log.
-  const output = 'x'.repeat(90_000);
-  for (let call = 0; call < 95; call += 1) {
-    await write.persistTurnStreamEvent({ projectId: 'p', threadId: 't' }, {
-      type: 'message.part.updated', sessionId: 's',
-      part: { id: `old-${call}`, messageID: 'old', type: 'tool', tool: 'Bash', callID: `${call}`, state: { status: 'completed', input: {}, output } },
-    });
-  }
+  await fillLog(write);
   await aMoment();
   await prompt(write, 'u1', 'Go');
   await aMoment();

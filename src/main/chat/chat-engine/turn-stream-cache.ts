@@ -69,8 +69,18 @@ export async function readWholeTurnStream(host: ChatEngine, projectId: string, t
   return foldTurnStreamDetailed(events, undefined, turnStartTs);
 }
 
-/** Rewrites a log to what its entry holds. Lines that were appended meanwhile follow. */
-export async function compactTurnStream({ storage }: ChatEngine, path: string, entry: TurnStreamEntry): Promise<void> {
+/** Rewrites a log to the work that no stored answer covers. Lines that were appended meanwhile follow. */
+export async function compactTurnStream(host: ChatEngine, projectId: string, threadId: string, entry: TurnStreamEntry): Promise<void> {
+  const { storage } = host;
+  const path = turnStreamPath(projectId, threadId);
+  const [oldest] = await completedTurnBoundaries(host, projectId, threadId);
+  entry.retainFromTs = oldest?.startTs ?? null;
+  if (oldest) {
+    // The entry may know the newest turn only.
+    const size = await storage.rawSize(path) ?? 0;
+    const { events, latestTurnId, nextByte } = await readTurnStreamOffThread(host, path, 0, size, oldest.startTs);
+    Object.assign(entry, { events, latestTurnId, consumedBytes: nextByte, fold: undefined });
+  }
   const kept = entry.events.map((event) => `${JSON.stringify(event)}\n`).join('');
   await storage.rewriteRawFrom(path, entry.consumedBytes, (tail) => kept + tail);
   entry.consumedBytes = Buffer.byteLength(kept);

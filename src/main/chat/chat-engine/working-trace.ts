@@ -82,7 +82,7 @@ export async function loadTurnStreamParts(host: ChatEngine, projectId: string, t
       host.state.turnStreamCache.delete(path);
       return pageTurnStreamParts([], [], query, size === null ? null : turnStartTs ?? null);
     }
-    if (size >= Math.max(TURN_STREAM_COMPACT_BYTES, entry.compactedBytes * 2)) compactInTurn(host, path, entry);
+    if (size >= Math.max(TURN_STREAM_COMPACT_BYTES, entry.compactedBytes * 2)) compactInTurn(host, projectId, threadId, entry);
     return pageTurnStreamParts(foldEntry(entry, turnStartTs), entry.events, query, turnStartTs ?? null);
   });
 }
@@ -117,8 +117,8 @@ function foldEntry(entry: TurnStreamEntry, turnStartTs: number | undefined): Age
 }
 
 /** Nobody waits for it, but the next read of the log does. */
-function compactInTurn(host: ChatEngine, path: string, entry: TurnStreamEntry): void {
-  host.state.turnStreamReads.run(path, () => compactTurnStream(host, path, entry)).catch((error: unknown) => {
+function compactInTurn(host: ChatEngine, projectId: string, threadId: string, entry: TurnStreamEntry): void {
+  host.state.turnStreamReads.run(turnStreamPath(projectId, threadId), () => compactTurnStream(host, projectId, threadId, entry)).catch((error: unknown) => {
     host.log.error('Turn stream compaction failed:', error);
   });
 }
