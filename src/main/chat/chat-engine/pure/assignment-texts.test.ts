@@ -4,7 +4,7 @@ import { apiFollowUpTask, apiTaskReport, apiTaskReview, assignmentWorkerRoutingR
 import {
   assignmentAuditErrorsUnchanged, assignmentAuditRepairPrompt, auditCorrectionPrompt, latestAssignmentAuditOutput, matchToolInvocation, observedToolCall,
 } from './audit-evidence.ts';
-import { assistantAdmitsIncompleteSpec, composeMemoryUserInput, initialSpecWorkingStatus } from './document-repair.ts';
+import { assistantAdmitsIncompleteSpec, composeMemoryUserInput, initialSpecWorkingStatus, specGenerationLesson } from './document-repair.ts';
 
 test('an auditor is asked for the work that is missing, or for another form', () => {
   const rejected = Object.assign(new Error('2 issues'), { issues: ['Check "build": no matching invocation', 'A heading is missing'] });
@@ -63,4 +63,11 @@ test('unfinished work is told from finished, and a reaction from what it is abou
   for (const text of ['Two tasks remain.', 'The migration is not fully implemented.', 'No errors. Two items still remain']) expect(assistantAdmitsIncompleteSpec(text), text).toBe(true);
   expect(initialSpecWorkingStatus({ attempts: 0, createdAt: 1, updatedAt: 2 }).activity?.label).toBe('Formulating specification · attempt 1/3');
   expect(composeMemoryUserInput('Never again', [{ text: 'a' }, { text: 'b', comment: 'ugly' }])).toContain('comments:\nSelection 2 comment:\nugly\n\nReferenced');
+});
+
+test.for([
+  ['The spec agent returned invalid JSON', 'valid-json-object'], ['Missing field: the assignment graph', 'assignment-graph-required'],
+  ['"title" is missing', 'required-spec-fields'], ['"phases" must be a list', 'spec-schema-conformance'],
+] as const)('"%s" teaches %s', ([diagnostic, code]) => {
+  expect(specGenerationLesson({ diagnostic }).code).toBe(code);
 });

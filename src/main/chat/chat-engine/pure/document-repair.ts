@@ -33,6 +33,32 @@ function repairInstruction({ diagnostic, repairArtifactPath }: RejectedDocument,
   ].join('\n');
 }
 
+/** What a model is told in advance after it failed so before. */
+const SPEC_LESSONS = {
+  'valid-json-object': 'Return the specification as one valid JSON object, with no Markdown fences and no text around it.',
+  'assignment-graph-required': 'Include the complete assignment graph: every phase with its tasks, and only dependencies on tasks that exist.',
+  'required-spec-fields': 'Fill in every required field of the specification schema; leave none out.',
+  'spec-schema-conformance': 'Follow the specification schema exactly: its field names, its types and its allowed values.',
+} as const;
+
+export type SpecLessonCode = keyof typeof SPEC_LESSONS;
+
+export interface SpecGenerationLesson {
+  code: SpecLessonCode;
+  instruction: string;
+}
+
+export function specGenerationLesson({ diagnostic }: Pick<RejectedDocument, 'diagnostic'>): SpecGenerationLesson {
+  const code = specLessonCode(diagnostic.toLowerCase());
+  return { code, instruction: SPEC_LESSONS[code] };
+}
+
+function specLessonCode(diagnostic: string): SpecLessonCode {
+  if (diagnostic.includes('invalid json')) return 'valid-json-object';
+  if (diagnostic.includes('assignment graph')) return 'assignment-graph-required';
+  return diagnostic.includes('missing') ? 'required-spec-fields' : 'spec-schema-conformance';
+}
+
 /** The status of a thread whose first specification is being written while its session says nothing of its own. */
 export function initialSpecWorkingStatus(pending: { attempts: number; createdAt: number; updatedAt: number }, label?: string): SessionStatus {
   const attempt = Math.max(1, pending.attempts);
