@@ -103,6 +103,10 @@ test('a program that lost a part of itself still offers a new one', async () => 
     // The download page, then the end.
     program: join(built, 'entry.js'), dialogAnswers: [0, 2], environment: { PATH: `${programs}:${process.env['PATH']}` },
   });
+  const withoutPages = await failingStart(home, { program: join(built, 'entry.js'), dialogAnswers: [3] });
+  await expect.poll(withoutPages.said).toContain('The window of Reroruv stopped working.');
+  expect(withoutPages.code).toBe(0);
+
   const lose = (part: string): void => globSync(join(built, `${part}-*.js`)).forEach((path) => rmSync(path));
 
   lose('startup');

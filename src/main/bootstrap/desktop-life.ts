@@ -25,6 +25,7 @@ import { logFromPage } from './renderer-log.ts';
 import { Restarts } from './restart.ts';
 import type { Services } from './services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
+import type { Splash } from './splash-window.ts';
 import { WindowStateService } from './window-state-service.ts';
 
 export interface DesktopLifeOptions {
@@ -36,6 +37,7 @@ export interface DesktopLifeOptions {
   state: BootstrapState;
   pipeline: ShutdownPipeline;
   services: Services;
+  splash: Splash;
 }
 
 export interface DesktopLife {
@@ -43,10 +45,12 @@ export interface DesktopLife {
   quit: QuitController;
   /** The app can't go on as it is; offers the person ways out. */
   recover(error: unknown, problem?: FatalProblem): Promise<void>;
+  /** Waits for the way out that the person takes; at once when nothing is wrong. */
+  recovered(): Promise<unknown>;
 }
 
 /** The app as a program of its desktop: its window, the ways out of it, and its life without a window. */
-export function createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services }: DesktopLifeOptions): DesktopLife {
+export function createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services, splash }: DesktopLifeOptions): DesktopLife {
   const { app, windows, dialogs } = shell;
   const { database, storage, instances, openWith } = services;
   const { probe } = readLaunchOptions();
@@ -59,10 +63,16 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
     hasOtherLiveInstance: () => instances.hasOtherLiveInstance(),
     terminateActiveConnections: () => services.chatEngine.terminateActiveConnections(),
   });
-  const recover: DesktopLife['recover'] = (error, problem) => handleFatalStartup(error, {
-    state, dialogs, open: (url) => external.open(url), relaunch: queueAppRelaunch,
-    quit: (failed) => (failed ? app.exit(1) : quit.quitWithoutAsking()),
-  }, problem);
+  let recovery: Promise<unknown> = Promise.resolve();
+  const recover: DesktopLife['recover'] = (error, problem) => {
+    splash.close();
+    const handled = handleFatalStartup(error, {
+      state, dialogs, open: (url) => external.open(url), relaunch: queueAppRelaunch,
+      quit: (failed) => (failed ? app.exit(1) : quit.quitWithoutAsking()),
+    }, problem);
+    recovery = Promise.all([recovery, handled]);
+    return handled;
+  };
   const restarts = new Restarts({
     dialogs, mainWindow: () => state.mainWindow, openWindow: () => void mainWindow.reveal(),
     relaunch: queueAppRelaunch, quitApp: () => quit.quitWithoutAsking(), exit: (code) => app.exit(code),
@@ -74,7 +84,7 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
     bridge: join(programRoot, 'out/preload/main.js'),
     windowInfo: {
       trafficLight: process.platform === 'darwin' ? { present: true, side: 'left', offset: 80 } : { present: false, side: null, offset: 0 },
-      buildEnvironment: probe ? 'probe' : isUnpackagedLaunch() ? 'dev' : 'production',
+      buildEnvironment: probe ? 'probe' : isUnpackagedLaunch() && process.env['NODE_ENV'] !== 'production' ? 'dev' : 'production',
     },
     shippedBuild: !isUnpackagedLaunch(),
     isTrustedNavigation: services.isTrustedNavigation,
@@ -128,5 +138,5 @@ export function createDesktopLife({ shell, external, sessionBus, root, programRo
     else void recover(new Error(reason));
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit.quitWithoutAsking());
-  return { mainWindow, quit, recover };
+  return { mainWindow, quit, recover, recovered: () => recovery };
 }

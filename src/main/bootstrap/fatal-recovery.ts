@@ -4,6 +4,7 @@ import { DialogUnavailableError, type Dialogs } from '../../shell/index.ts';
 import { Logger } from '../system/logger.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { type FatalProblem, describeFatalProblem } from './fatal-problem.ts';
+import { signalNativeSplashReady } from './native-splash.ts';
 import { startupTelemetry } from './startup-telemetry.ts';
 
 const DOWNLOAD_ACTION = 'Open download page';
@@ -48,8 +49,13 @@ export async function handleFatalStartup(error: unknown, context: FatalStartupCo
   state.startupRecovery = true;
   Logger.error('Reroruv workspace startup failed; updates remain available', error);
   process.stderr.write(`\n${problem.message}\n${problem.detail}\n`);
-  startupTelemetry.stopEventLoopMonitor();
-  startupTelemetry.report('startup recovery');
+  try {
+    signalNativeSplashReady();
+    startupTelemetry.stopEventLoopMonitor();
+    startupTelemetry.report('startup recovery');
+  } catch (failure) {
+    Logger.error('Startup recovery diagnostics failed', failure);
+  }
   void Logger.flush().catch(() => undefined);
 
   const recovery = new Recovery(context, problem);

@@ -20,6 +20,7 @@ import type { PostPaintBoot } from './post-paint-boot.ts';
 import { startProbeControl } from './probe-services.ts';
 import type { ScopeServices } from './scope-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
+import { startupTelemetry } from './startup-telemetry.ts';
 import type { UsageServices } from './usage-services.ts';
 
 export interface LateServices {
@@ -53,6 +54,7 @@ export function addLateServices(boot: PostPaintBoot, {
   boot.add('services', 'other instances', () => instanceServices.start());
   boot.add('services', 'interrupted conversations', () => recovery.start());
   boot.add('services', 'installed agents', () => {
+    startupTelemetry.mark('provider:warmup');
     // Pages show each as it is found, so nothing waits for the last one.
     providerConnection.checkAll().catch((error: unknown) => Logger.error('The installed agents could not all be looked at', error));
   });

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { matchesChord } from '../../lib/key-chords.ts';
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
@@ -7,12 +8,15 @@ import type { AppWindow, PageGone, Shell } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../system/logger.ts';
 import type { BootstrapState } from './boot-state.ts';
+import { LifecycleDiagnostics } from './lifecycle-diagnostics.ts';
 import type { QuitController } from './quit.ts';
 import type { Restarts } from './restart.ts';
 import { closeChord, newTerminalChord, withheldKeys } from './window-keys.ts';
 import type { WindowStateService } from './window-state-service.ts';
 
 const DEFAULT_SIZE = { width: 1440, height: 900 };
+/** A new window is shown with something in it, unless that takes longer. */
+const FIRST_FRAME_LIMIT_MS = 2_000;
 const RENDERER_RECOVERY_WINDOW_MS = 60_000;
 const RENDERER_RECOVERY_LIMIT = 3;
 const SIGTERM_CODE = 15;
@@ -46,6 +50,8 @@ export class MainWindow {
   readonly #with: MainWindowCollaborators;
   #recentStops: number[] = [];
   #creating: Promise<AppWindow> | undefined;
+  #painted: Promise<void> = Promise.resolve();
+  readonly #spans = new LifecycleDiagnostics();
 
   constructor(collaborators: MainWindowCollaborators) {
     this.#with = collaborators;
@@ -62,7 +68,8 @@ export class MainWindow {
     // While a failed start is being mended there is nothing to show yet.
     if (state.quitCleanupStarted || state.startupRecovery) return null;
     const window = state.mainWindow && !state.mainWindow.isDestroyed() ? state.mainWindow : await this.create();
-    if (window.isDestroyed()) return null;
+    await Promise.race([this.#painted, pause(FIRST_FRAME_LIMIT_MS, undefined, { ref: false })]);
+    if (state.quitCleanupStarted || window.isDestroyed()) return null;
     if (window.isMinimized()) window.restore();
     window.show();
     window.focus();
@@ -115,6 +122,13 @@ export class MainWindow {
     this.#guardNavigation(window);
     this.#takeKeys(window);
     this.#watchPage(window);
+    const opened = this.#spans.begin('window:open');
+    this.#painted = new Promise((resolve) => {
+      window.onFirstFrame(() => {
+        opened();
+        resolve();
+      });
+    });
     return window;
   }
 
@@ -143,7 +157,11 @@ export class MainWindow {
   }
 
   #watchPage(window: AppWindow): void {
-    const { restarts } = this.#with;
+    const { state, restarts, onPageLost } = this.#with;
+    window.contents.onLoadFailed(({ message }) => {
+      if (state.quitCleanupStarted || window.isDestroyed()) return;
+      onPageLost(new Error(`The workspace could not be loaded: ${message}`), { reopen: () => window.contents.reload(), often: true });
+    });
     window.contents.onGone((gone) => this.#pageGone(window, gone));
     window.contents.onUnresponsive(() => void restarts.offerWorkspaceRestart());
     window.contents.onResponsive(() => restarts.withdrawOffer());

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { APP_NAME } from '../../lib/brand.ts';
 import { createExternal } from '../../shell/external.ts';
 import { hasDisplay } from '../../shell/display.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
@@ -17,8 +18,10 @@ import { ShutdownPipeline } from './shutdown.ts';
 import { Splash } from './splash-window.ts';
 import { completeStartupIfReady, startupTelemetry } from './startup-telemetry.ts';
 
-/** How long the window may wait for the page to show the restored conversation. */
+/** How long a painted window may wait for the page to show the restored conversation. */
 const CONVERSATION_SPLASH_BUDGET_MS = 2_500;
+/** A page that has painted nothing by then is shown as it is. */
+const FIRST_FRAME_LIMIT_MS = 15_000;
 
 export interface WorkspaceOptions {
   shell: Shell;
@@ -37,11 +40,13 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   const external = createExternal({ sessionBus });
   const boot = new PostPaintBoot({ state, windows: shell.windows });
   const services = createServices({ shell, external, root, state, pipeline, openWith, boot });
-  const { mainWindow, quit, recover } = createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services });
-  const conversationReady = awaitConversation(services);
-  const reportWhenComplete = (): void => void completeStartupIfReady({ state, quit: () => quit.quitApp(), exit: (code) => shell.app.exit(code) });
-
   const splash = new Splash(shell);
+  const { mainWindow, quit, recover, recovered } = createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services, splash });
+  const conversationReady = awaitConversation(services);
+  const reportWhenComplete = (): void => void completeStartupIfReady({
+    state, quit: () => quit.quitApp(), exit: (code) => shell.app.exit(code), paintPathFeatures: { offScreen: !hasDisplay() },
+  });
+
   const [window, storeFailure] = await Promise.all([
     browser.then(() => {
       if (hasDisplay()) splash.showLater();
@@ -50,14 +55,15 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
     openDataStores(services),
   ]);
   if (storeFailure) {
-    splash.close();
     await recover(storeFailure.error, describeStoreFailure(storeFailure.error, services.databasePath));
     return;
   }
+  Logger.info(`${APP_NAME} main process initialized`);
   // Only from here on can there be turns that a quit stops on purpose.
   pipeline.add('before', 'clean-shutdown marker', () => state.cleanShutdownStore?.record());
 
-  await Promise.race([conversationReady, window.painted.then(() => pause(CONVERSATION_SPLASH_BUDGET_MS))]);
+  await waitForConversation(conversationReady, window.painted);
+  await recovered();
   const revealed = await mainWindow.reveal();
   splash.close();
   // A quit or a recovery has come first.
@@ -80,6 +86,16 @@ function awaitConversation({ ipc }: Services): Promise<void> {
     ready.resolve();
   });
   return ready.promise;
+}
+
+async function waitForConversation(ready: Promise<void>, painted: Promise<void>): Promise<void> {
+  const shown = new AbortController();
+  const { signal } = shown;
+  const overdue = Promise.race([painted, pause(FIRST_FRAME_LIMIT_MS, undefined, { signal })])
+    .then(() => pause(CONVERSATION_SPLASH_BUDGET_MS, undefined, { signal }))
+    .then(() => Logger.dev('Conversation restore did not report within the splash budget; revealing'), () => undefined);
+  await Promise.race([ready, overdue]);
+  shown.abort();
 }
 
 function watchFirstDocument(window: AppWindow, changed: () => void): { painted: Promise<void> } {
