@@ -57,9 +57,6 @@ const APP_TOOL_PHRASES: Readonly<Record<string, string>> = {
 
 const FIXED_PHRASES: Readonly<Record<string, string>> = {
   bash: 'Ran a command',
-  bashoutput: 'Checked a background command',
-  killbash: 'Stopped a background command',
-  killshell: 'Stopped a background command',
   writestdin: 'Typed into a command',
   applypatch: 'Edited files',
   multiedit: 'Edited a file',

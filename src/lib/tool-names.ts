@@ -17,24 +17,29 @@ const SHARED_NAMES: Readonly<Record<string, string>> = {
   ls: 'list', listdir: 'list', listdirectory: 'list', listfiles: 'list',
 };
 
+/** What a tool is for; anything without a place of its own in a conversation is `other`. */
+export type ToolKind = 'read' | 'search' | 'edit' | 'write' | 'run' | 'fetch' | 'web-search' | 'other';
+
 /** A tool server may list, read or edit anything, so a name counts only when it is a bare verb or says what the verb is about. */
-const ACTIONS: readonly (readonly [pattern: RegExp, phrase: string])[] = [
-  [/web_?search|search_?web/, 'searched the web'],
-  [/^fetch$|web_?fetch|(?:fetch|read|open)_?(?:url|web_?page)/, 'read a web page'],
-  [/browser|navigate/, 'used the browser'],
-  [/screenshot/, 'took a screenshot'],
-  [/todo|update_?plan|^task_?(?:create|update|list)$/, 'updated the task list'],
-  [/^question$|ask_?(?:user|question|followup)|user_?input/, 'asked a question'],
-  [/^(?:task|agent)$|sub_?agent|spawn_?agent/, 'gave work to a sub-agent'],
-  [/^exec(?:ute)?$|bash|shell|terminal|command/, 'ran a command'],
-  [/^delete$|(?:delete|remove|unlink)_?(?:file|dir|path)/, 'deleted a file'],
-  [/^move$|(?:move|rename)_?(?:file|path)/, 'moved a file'],
-  [/^(?:edit|patch|replace)$|apply_?patch|str_?replace|(?:multi|notebook)_?edit|(?:edit|replace)_?(?:in_?)?file|file_?change/, 'edited a file'],
-  [/^write$|(?:write|create|new)_?(?:to_?)?file/, 'wrote a file'],
-  [/^search$|grep|search_?(?:files?|text|code)|(?:file|code|codebase)_?search/, 'searched the files'],
-  [/^(?:find|list|ls)$|glob|(?:find|list)_?(?:files?|dir|folder|by_?name)/, 'listed files'],
-  [/^(?:read|view|cat)$|(?:read|view|open)_?(?:many_?)?(?:files?|image)/, 'read a file'],
-  [/diagnostic|lint|type_?check/, 'checked the code'],
+const ACTIONS: readonly (readonly [pattern: RegExp, kind: ToolKind, phrase: string])[] = [
+  [/web_?search|search_?web/, 'web-search', 'searched the web'],
+  [/^fetch$|web_?fetch|(?:fetch|read|open)_?(?:url|web_?page)/, 'fetch', 'read a web page'],
+  [/browser|navigate/, 'other', 'used the browser'],
+  [/screenshot/, 'other', 'took a screenshot'],
+  [/todo|update_?plan|^task_?(?:create|update|list)$/, 'other', 'updated the task list'],
+  [/^question$|ask_?(?:user|question|followup)|user_?input/, 'other', 'asked a question'],
+  [/^(?:task|agent)$|sub_?agent|spawn_?agent/, 'other', 'gave work to a sub-agent'],
+  [/bash_?output/, 'other', 'checked a background command'],
+  [/kill_?(?:bash|shell)/, 'other', 'stopped a background command'],
+  [/^exec(?:ute)?$|bash|shell|terminal|command/, 'run', 'ran a command'],
+  [/^delete$|(?:delete|remove|unlink)_?(?:file|dir|path)/, 'other', 'deleted a file'],
+  [/^move$|(?:move|rename)_?(?:file|path)/, 'other', 'moved a file'],
+  [/^(?:edit|patch|replace)$|apply_?patch|str_?replace|(?:multi|notebook)_?edit|(?:edit|replace)_?(?:in_?)?file|file_?change/, 'edit', 'edited a file'],
+  [/^write$|(?:write|create|new)_?(?:to_?)?file/, 'write', 'wrote a file'],
+  [/^search$|grep|search_?(?:files?|text|code)|(?:file|code|codebase)_?search/, 'search', 'searched the files'],
+  [/^(?:find|list|ls)$|glob|(?:find|list)_?(?:files?|dir|folder|by_?name)/, 'search', 'listed files'],
+  [/^(?:read|view|cat)$|notebook_?read|(?:read|view|open)_?(?:many_?)?(?:files?|image)/, 'read', 'read a file'],
+  [/diagnostic|lint|type_?check/, 'other', 'checked the code'],
 ];
 
 /** Lower case without separators, so that `TaskCreate` and `task_create` are one. */
@@ -85,6 +90,14 @@ export function isCodeModeToolName(name: string): boolean {
 
 /** What a tool of such a name does, in words of no harness; nothing when the name does not tell. */
 export function patternActionPhrase(name: string): string | undefined {
+  return actionOf(name)?.[2];
+}
+
+export function toolKindOf(name: string): ToolKind {
+  return isCodeModeToolName(name) ? 'run' : actionOf(name)?.[1] ?? 'other';
+}
+
+function actionOf(name: string): (typeof ACTIONS)[number] | undefined {
   const words = bareToolName(name).replace(/([a-z\d])([A-Z])/g, '$1_$2').replace(/[\s-]+/g, '_').toLowerCase();
-  return ACTIONS.find(([pattern]) => pattern.test(words))?.[1];
+  return ACTIONS.find(([pattern]) => pattern.test(words));
 }

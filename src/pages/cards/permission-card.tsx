@@ -1,9 +1,10 @@
 import { useState, type ReactNode } from 'react';
+import { toolKindOf } from '../../lib/tool-names.ts';
 import type { PermissionRequest } from '../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { commandOf, kindOf, within } from '../conversation/tools.ts';
+import { commandOf, within } from '../conversation/tools.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { clock } from '../ui/times.ts';
@@ -91,14 +92,14 @@ function askedFor(request: PermissionRequest, folder: string): { title: string; 
   const input = isRecord(metadata.input) ? metadata.input : metadata;
   const tool = typeof metadata.tool === 'string' ? metadata.tool : permission;
   const paths = patterns.map(pattern => ({ text: within(pattern, folder) }));
-  switch (kindOf(tool)) {
+  switch (toolKindOf(tool)) {
     case 'run': {
       const command = commandOf(input) || patterns.join('\n');
       return { title: 'Run this command?', steps: commandSteps(command, folder), isCode: true, command };
     }
     case 'edit': case 'write': return { title: paths.length > 1 ? 'Change these files?' : 'Change this file?', steps: paths, isCode: true };
     case 'read': case 'search': return { title: paths.length > 1 ? 'Read these?' : 'Read this?', steps: paths, isCode: true };
-    case 'fetch': return { title: 'Open this address?', steps: patterns.map(text => ({ text })), isCode: true };
+    case 'fetch': case 'web-search': return { title: 'Open this address?', steps: patterns.map(text => ({ text })), isCode: true };
     default: {
       const description = typeof metadata.description === 'string' ? [{ text: metadata.description }] : [];
       return { title: `Allow “${tool}”?`, steps: [...description, ...paths], isCode: !description.length };

@@ -1,7 +1,8 @@
+import { toolKindOf } from '../../lib/tool-names.ts';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { countLines, linesOf } from '../diff/diff-lines.ts';
-import { firstText, kindOf } from './tools.ts';
+import { countLines, type Sides } from '../diff/diff-lines.ts';
+import { firstText } from './tools.ts';
 
 export interface LineChanges {
   added: number;
@@ -10,31 +11,40 @@ export interface LineChanges {
 
 /** How many lines an edit added and removed, when its own arguments tell it. */
 export function changesOf(part: ToolPart): LineChanges | undefined {
-  const { input, status } = part.state;
-  if (status !== 'completed') return undefined;
-  const kind = kindOf(part.tool);
-  if (kind === 'write') return /created/i.test(part.state.output ?? '') ? { added: linesOf(firstText(input, 'content')).length, removed: 0 } : undefined;
-  if (kind !== 'edit') return undefined;
-  const patch = firstText(input, 'patch', 'diff', 'patchText') || (typeof input.input === 'string' ? input.input : '');
-  if (patch) return countPatch(patch);
-  const edits = Array.isArray(input.edits) ? input.edits.filter(isRecord) : [input];
-  const counts = edits.map(edit => compare(textIn(edit, 'old_string', 'oldString', 'oldText'), textIn(edit, 'new_string', 'newString', 'newText')));
-  const known = counts.filter(each => each !== undefined);
-  if (!known.length || known.length < counts.length) return undefined;
-  return { added: known.reduce((sum, each) => sum + each.added, 0), removed: known.reduce((sum, each) => sum + each.removed, 0) };
+  const counts = editsOf(part).map(countLines);
+  return counts.length ? { added: counts.reduce((sum, each) => sum + each.additions, 0), removed: counts.reduce((sum, each) => sum + each.deletions, 0) } : undefined;
+}
+
+/** What stood in each changed place and what stands there now; nothing when a finished edit's own arguments don't tell it. */
+export function editsOf(part: ToolPart): Sides[] {
+  const { input, status, output = '' } = part.state;
+  if (status !== 'completed') return [];
+  switch (toolKindOf(part.tool)) {
+    case 'write': return /created/i.test(output) ? [{ before: '', after: firstText(input, 'content') }] : [];
+    case 'edit': {
+      const changes = listOf(input.changes).map(change => firstText(change, 'diff'));
+      const patches = [...changes, firstText(input, 'patch', 'diff', 'patchText', 'input')].filter(Boolean);
+      return patches.length ? patches.flatMap(readPatch) : replacements(listOf(input.edits), input);
+    }
+    default: return [];
+  }
+}
+
+const listOf = (value: unknown): Record<string, unknown>[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+function replacements(edits: readonly Record<string, unknown>[], input: Record<string, unknown>): Sides[] {
+  const known = (edits.length ? edits : [input]).map(edit => ({ before: textIn(edit, 'old_string', 'oldString', 'oldText'), after: textIn(edit, 'new_string', 'newString', 'newText') }));
+  return known.every((sides): sides is { before: string; after: string } => sides.before !== undefined && sides.after !== undefined) ? known : [];
 }
 
 function textIn(record: Record<string, unknown>, ...keys: string[]): string | undefined {
   return keys.map(key => record[key]).find(value => typeof value === 'string');
 }
 
-function countPatch(patch: string): LineChanges {
-  const lines = patch.split('\n').filter(line => !/^(\+\+\+|---) /.test(line));
-  return { added: lines.filter(line => line.startsWith('+')).length, removed: lines.filter(line => line.startsWith('-')).length };
-}
+const HEADS = /^(?:@@|\*\*\* |\+\+\+ |--- |diff --git |index ).*$/m;
 
-function compare(before: string | undefined, after: string | undefined): LineChanges | undefined {
-  if (before === undefined || after === undefined) return undefined;
-  const { additions, deletions } = countLines({ before, after });
-  return { added: additions, removed: deletions };
+function readPatch(patch: string): Sides[] {
+  const side = (lines: readonly string[], other: string) => lines.filter(line => !line.startsWith(other)).map(line => line.slice(1)).join('\n');
+  return patch.split(HEADS).map(hunk => hunk.replace(/^\n|\n$/g, '')).filter(hunk => hunk.trim())
+    .map(hunk => hunk.split('\n')).map(lines => ({ before: side(lines, '+'), after: side(lines, '-') }));
 }

@@ -3,6 +3,8 @@ import { memo, useMemo, type ReactNode } from 'react';
 import { CodeWords } from './code-words.tsx';
 import { Code } from '../code/code.tsx';
 import { Diagram } from './diagram.tsx';
+import { pictureName } from './picture-address.ts';
+import { Picture } from './picture.tsx';
 
 /** Text as the agent wrote it. HTML in it is shown as text, never run. */
 export const Markdown = memo(function Markdown({ text, streaming = false }: { text: string; streaming?: boolean }) {
@@ -74,7 +76,7 @@ function Inline({ token }: { token: MarkedToken }): ReactNode {
     case 'br': return <br />;
     case 'escape': return token.text;
     case 'link': return <Link href={token.href}>{inline(token.tokens)}</Link>;
-    case 'image': return /^(data:image\/|appfile:)/.test(token.href) ? <img src={token.href} alt={token.text} /> : <Link href={token.href}>{token.text || token.href}</Link>;
+    case 'image': return /^https?:/i.test(token.href) ? <Link href={token.href}>{token.text || token.href}</Link> : <Picture source={token.href} name={token.text || pictureName(token.href)} />;
     case 'checkbox': return <input type="checkbox" checked={token.checked} readOnly tabIndex={-1} aria-label={token.checked ? 'Done' : 'Not done'} />;
     case 'text': return token.tokens ? inline(token.tokens) : decoded(token.text);
     default: return token.raw;

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { toolKindOf } from '../../lib/tool-names.ts';
 import type { UsageUpdatedEvent } from '../../lib/types/agent-event.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -12,7 +13,7 @@ import { Mark, type MarkName } from '../ui/mark.tsx';
 import { Scale } from '../ui/scale.tsx';
 import { atTime, clock } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
-import { kindOf, lineOf } from './tools.ts';
+import { lineOf } from './tools.ts';
 import type { Turn } from './turns.ts';
 
 /** What happens in the thread right now, what it has cost, and how to stop it. */
@@ -27,7 +28,7 @@ export function RunningLine({ thread, conversation, turn, cards }: { thread: Thr
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
   const began = status?.startedAt ?? turn?.ask?.message.createdAt;
   const tasks = turn?.items.findLast(item => item.kind === 'tasks')?.tasks;
-  const done = tasks?.filter(task => task.state === 'done').length ?? 0;
+  const done = tasks?.filter(task => task.status === 'completed').length ?? 0;
   return (
     <Strip mark={waiting ? markOfCard(cards[0]) : thread.status === 'planning' ? 'plan' : 'run'}>
       <span className="now cut">{waiting ? 'Waiting for your answer' : status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory)}</span>
@@ -98,5 +99,5 @@ function doing(turn: Turn | undefined, folder: string): ReactNode {
   const part = item?.kind === 'tool' ? item.part : undefined;
   if (!part || !['pending', 'running'].includes(part.state.status)) return 'Thinking';
   const line = lineOf(part, folder);
-  return line.code ? <>{line.doing} <code>{kindOf(part.tool) === 'run' ? line.code.split('\n', 1)[0] : line.code.split('/').at(-1)}</code></> : `${line.doing} ${line.note}`;
+  return line.code ? <>{line.doing} <code>{toolKindOf(part.tool) === 'run' ? line.code.split('\n', 1)[0] : line.code.split('/').at(-1)}</code></> : `${line.doing} ${line.note}`;
 }

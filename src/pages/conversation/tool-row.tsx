@@ -1,13 +1,19 @@
 import { ChevronRight } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
+import { previewTypeForPath } from '../../lib/preview-types.ts';
+import { toolKindOf } from '../../lib/tool-names.ts';
 import type { ActivityStatus, ReasoningPart, ToolPart } from '../../lib/types/agent-message.ts';
+import { languageOf } from '../changes/change-names.ts';
+import { DiffView } from '../diff/diff-view.tsx';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { clock, duration } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
-import { changesOf } from './line-changes.ts';
-import { kindOf, lineOf } from './tools.ts';
+import { changesOf, editsOf } from './line-changes.ts';
+import { Picture } from './picture.tsx';
+import { pictureName } from './picture-address.ts';
+import { commandOf, lineOf, pathOf } from './tools.ts';
 
 export const MARKS: Record<ActivityStatus, MarkName> = { pending: 'todo', running: 'run', completed: 'done', error: 'fail', aborted: 'stop' };
 
@@ -15,6 +21,8 @@ interface RowProps {
   mark: MarkName;
   verb: string;
   code?: string;
+  /** All of it, where the code is shortened. */
+  title?: string;
   note?: ReactNode;
   figure?: ReactNode;
   open?: boolean;
@@ -22,13 +30,14 @@ interface RowProps {
   children?: () => ReactNode;
 }
 
-export function Row({ mark, verb, code, note, figure, open = false, children }: RowProps) {
-  const [isOpen, setOpen] = useState(open);
+export function Row({ mark, verb, code, title = code, note, figure, open = false, children }: RowProps) {
+  const [chosen, choose] = useState<boolean>();
+  const isOpen = chosen ?? open;
   return (
-    <details className="tool" open={isOpen} onToggle={event => setOpen(event.currentTarget.open)}>
+    <details className="tool" open={isOpen} onToggle={event => { if (event.currentTarget.open !== isOpen) choose(!isOpen); }}>
       <summary>
         <Mark name={mark} /><ChevronRight className="i fold" /><span className="verb">{verb}</span>
-        {code && <code title={code}>{firstLine(code)}</code>}<span className="note">{note}</span><span className="fact">{figure}</span>
+        {code && <code title={title}>{firstLine(code)}</code>}<span className="note">{note}</span><span className="fact">{figure}</span>
       </summary>
       {isOpen && children?.()}
     </details>
@@ -42,15 +51,18 @@ export function statusIn(running: boolean, status: ActivityStatus): ActivityStat
 }
 
 export const ToolRow = memo(function ToolRow({ part, folder, running }: { part: ToolPart; folder: string; running: boolean }) {
-  const { time, error, output } = part.state;
+  const { time, error, output, input } = part.state;
   const status = statusIn(running, part.state.status);
+  const kind = toolKindOf(part.tool);
   const line = lineOf(part, folder);
   const changes = changesOf(part);
-  const isNew = kindOf(part.tool) === 'write' && changes;
+  const isNew = kind === 'write' && changes;
+  const command = kind === 'run' ? commandOf(input).trim() : '';
   const figure = changes ? <Delta added={changes.added} removed={changes.removed} /> : <Took status={status} time={time} />;
   return (
-    <Row mark={MARKS[status]} verb={isNew ? 'Edited' : line.verb} code={line.code} note={isNew ? 'new file' : line.note} figure={figure} open={status === 'error'}>
-      {() => <Output text={[line.code.includes('\n') && line.code, error, output].filter(Boolean).join('\n\n') || detailsOf(part)} />}
+    <Row mark={MARKS[status]} verb={isNew ? 'Edited' : line.verb} code={line.code} title={command || line.code} note={isNew ? 'new file' : line.note} figure={figure} open={status === 'error'}>
+      {() => (picturesOf(part).length ? <Pictures parts={[part]} /> : changes ? <Edits part={part} path={line.code} />
+        : <Output head={command === line.code && !command.includes('\n') ? '' : command} text={[error, output].filter(Boolean).join('\n\n') || (command ? '' : detailsOf(part))} end={status === 'error'} />)}
     </Row>
   );
 });
@@ -58,18 +70,32 @@ export const ToolRow = memo(function ToolRow({ part, folder, running }: { part: 
 export const LookedRow = memo(function LookedRow({ parts, folder, running: live }: { parts: readonly ToolPart[]; folder: string; running: boolean }) {
   const [only] = parts;
   if (parts.length === 1 && only) return <ToolRow part={only} folder={folder} running={live} />;
-  const files = new Set(parts.filter(part => kindOf(part.tool) === 'read').map(part => lineOf(part, folder).code)).size;
-  const searches = parts.filter(part => kindOf(part.tool) === 'search').length;
+  const files = new Set(parts.filter(part => toolKindOf(part.tool) === 'read').map(part => lineOf(part, folder).code)).size;
+  const searches = parts.filter(part => toolKindOf(part.tool) === 'search').length;
   const running = parts.some(part => statusIn(live, part.state.status) === 'running');
   const start = Math.min(...parts.map(part => part.state.time?.start ?? Infinity));
   const end = Math.max(...parts.map(part => part.state.time?.end ?? 0));
   const note = [files && count(files, 'file'), searches && count(searches, 'search', 'searches')].filter(Boolean).join(', ');
   return (
     <Row mark={running ? 'run' : 'done'} verb="Looked" note={`at ${note}`} figure={!running && end > start && Number.isFinite(start) ? duration(end - start) : ''}>
-      {() => <Output text={parts.map(part => { const line = lineOf(part, folder); return `${line.verb.padEnd(7)}${line.code}`; }).join('\n')} />}
+      {() => <><Output text={parts.map(part => { const line = lineOf(part, folder); return `${line.verb.padEnd(7)}${line.code || line.note}`; }).join('\n')} /><Pictures parts={parts} /></>}
     </Row>
   );
 });
+
+function Edits({ part, path }: { part: ToolPart; path: string }) {
+  return editsOf(part).map((sides, index) => <DiffView key={index} sides={sides} language={languageOf(path)} layout="unified" />);
+}
+
+/** The files that a call has looked at and that are no text. */
+function picturesOf(part: ToolPart): string[] {
+  const path = part.state.status === 'completed' && toolKindOf(part.tool) === 'read' ? pathOf(part) : '';
+  return previewTypeForPath(path)?.kind === 'image' ? [path] : [];
+}
+
+function Pictures({ parts }: { parts: readonly ToolPart[] }) {
+  return [...new Set(parts.flatMap(picturesOf))].map(path => <Picture key={path} source={path} name={pictureName(path)} />);
+}
 
 export const ThoughtRow = memo(function ThoughtRow({ part, running }: { part: ReasoningPart; running: boolean }) {
   const text = part.summary || part.text;
@@ -94,8 +120,22 @@ export function Took({ status, time }: { status: ActivityStatus; time: { start: 
   return running ? clock(now - time.start) : time.end ? duration(time.end - time.start) : null;
 }
 
-export function Output({ text, wrap = false }: { text: string; wrap?: boolean }) {
-  return text ? <pre className={wrap ? 'wrap' : undefined} tabIndex={0}>{text.trimEnd()}</pre> : null;
+/** As much of a long failure as is shown unasked: its reason mostly stands at the end. */
+const LAST_LINES = 8;
+
+/** What a call gave back, below the whole of what was called where the row shows only a part of that. */
+export function Output({ head = '', text, wrap = false, end = false }: { head?: string; text: string; wrap?: boolean; end?: boolean }) {
+  const [whole, setWhole] = useState(!end);
+  const lines = text.trimEnd().split('\n');
+  const hidden = whole ? 0 : lines.length - LAST_LINES;
+  if (!text && !head) return <p className="nothing">It printed nothing.</p>;
+  return (
+    <pre className={wrap ? 'wrap' : undefined} tabIndex={0}>
+      {head && <b>{head}{text && '\n'}</b>}
+      {hidden > 1 && <button type="button" className="more-lines" onClick={() => setWhole(true)}>{hidden} lines before these</button>}
+      {(hidden > 1 ? lines.slice(hidden) : lines).join('\n')}
+    </pre>
+  );
 }
 
 function detailsOf(part: ToolPart): string {

@@ -1,43 +1,15 @@
-import { toolActionLabel } from '../../lib/tool-call-labels.ts';
+import { toolActionLabel, toolTitleRestatesInput } from '../../lib/tool-call-labels.ts';
+import { bareToolName, isQuestionToolName, isTodoToolName, toolKindOf, type ToolKind } from '../../lib/tool-names.ts';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import { isRecord } from '../../lib/validation.ts';
 
-type ToolKind = 'read' | 'search' | 'edit' | 'write' | 'run' | 'fetch' | 'tasks' | 'question' | 'other';
+export const isLooking = (tool: string): boolean => ['read', 'search'].includes(toolKindOf(tool));
 
-/** What the harnesses call their tools, without case, hyphens and underscores. */
-const KINDS: Record<string, ToolKind> = {
-  read: 'read', readfile: 'read', view: 'read', viewimage: 'read', notebookread: 'read', readmanyfiles: 'read',
-  grep: 'search', glob: 'search', ls: 'search', list: 'search', find: 'search', search: 'search', codesearch: 'search', listdir: 'search', searchfiles: 'search', listfiles: 'search', toolsearch: 'search',
-  edit: 'edit', multiedit: 'edit', notebookedit: 'edit', patch: 'edit', applypatch: 'edit', strreplace: 'edit', replaceinfile: 'edit', filechange: 'edit',
-  write: 'write', writefile: 'write', createfile: 'write', writetofile: 'write',
-  bash: 'run', shell: 'run', exec: 'run', execcommand: 'run', runcommand: 'run', executecommand: 'run', localshell: 'run', commandexecution: 'run', powershell: 'run', codemode: 'run', executecode: 'run', runcode: 'run',
-  webfetch: 'fetch', fetch: 'fetch', websearch: 'fetch',
-  todowrite: 'tasks', todoread: 'tasks', updateplan: 'tasks', todo: 'tasks',
-  askuserquestion: 'question', question: 'question', tdlaskuser: 'question', tdlasksecret: 'question',
-};
+// A tool server may call any of its tools a question or a task list.
 
-const bareName = (tool: string): string => (tool.split(/__|[./:]/).at(-1) ?? tool).toLowerCase().replace(/[-_\s]/g, '');
-
-export const kindOf = (tool: string): ToolKind => KINDS[bareName(tool)] ?? 'other';
-export const isLooking = (tool: string): boolean => ['read', 'search'].includes(kindOf(tool));
-export const isTaskListTool = (tool: string): boolean => kindOf(tool) === 'tasks';
-export const isQuestionTool = (tool: string): boolean => kindOf(tool) === 'question';
-
-export interface Task {
-  text: string;
-  state: 'done' | 'now' | 'todo';
-}
-
-export function readTasks(part: ToolPart): Task[] {
-  const list = part.state.input.todos ?? part.state.input.plan ?? part.state.input.items;
-  if (!Array.isArray(list)) return [];
-  return list.filter(isRecord).flatMap(entry => {
-    const text = [entry.content, entry.step, entry.text, entry.title].find(each => typeof each === 'string');
-    if (!text) return [];
-    const state = entry.status === 'completed' || entry.status === 'done' ? 'done' : entry.status === 'in_progress' ? 'now' : 'todo';
-    return [{ text, state }];
-  });
-}
+/** The card that the question stood on shows it, and the answer. */
+export const isQuestionTool = (tool: string): boolean => isQuestionToolName(tool) || ['tdl_ask_user', 'tdl_ask_secret'].includes(bareToolName(tool));
+export const isTaskListTool = (tool: string): boolean => isTodoToolName(tool) && !tool.includes('__');
 
 export interface ToolLine {
   verb: string;
@@ -51,29 +23,61 @@ export interface ToolLine {
 /** Done, under way, and as the running line says it. */
 const VERBS: Record<ToolKind, [string, string, string]> = {
   read: ['Read', 'Read', 'Reading'], search: ['Looked', 'Look', 'Searching'], edit: ['Edited', 'Edit', 'Editing'], write: ['Wrote', 'Write', 'Writing'], run: ['Ran', 'Run', 'Running'],
-  fetch: ['Fetched', 'Fetch', 'Fetching'], tasks: ['Planned', 'Plan', 'Planning'], question: ['Asked', 'Ask', 'Asking'], other: ['Used', 'Use', 'Using'],
+  fetch: ['Fetched', 'Fetch', 'Fetching'], 'web-search': ['Searched', 'Search', 'Searching the web for'], other: ['Used', 'Use', 'Using'],
 };
 
 /** How a call reads: verb, target and what the agent says of it. */
 export function lineOf(part: ToolPart, folder: string): ToolLine {
-  const { input, title } = part.state;
-  const kind = kindOf(part.tool);
+  const { input, status } = part.state;
+  const kind = toolKindOf(part.tool);
   const [done, now, doing] = VERBS[kind];
-  const verb = part.state.status === 'pending' || part.state.status === 'running' ? now : done;
-  const path = firstText(input, 'file_path', 'filePath', 'path', 'notebook_path', 'filename', 'target_file');
-  const words = firstText(input, 'description', 'action_summary', 'actionSummary');
+  const verb = status === 'pending' || status === 'running' ? now : done;
+  const code = targetOf(part, kind, folder);
+  if (code) return { verb, doing, code, note: kind === 'run' ? purposeOf(input) : '' };
+  // Labels begin with their verb, and most of them say that something was used.
+  const [first = '', ...rest] = (toolActionLabel({ ...part, ...part.state }) ?? `Used ${part.state.title || humanName(part.tool)}`).split(' ');
+  const isUse = first === 'Used';
+  return { verb: isUse ? verb : first, doing: isUse ? doing : first, code: '', note: rest.join(' ') };
+}
+
+function targetOf({ state: { input, title = '' } }: ToolPart, kind: ToolKind, folder: string): string {
+  const path = within(firstText(input, ...PATH_FIELDS), folder);
   switch (kind) {
-    case 'run': return { verb, doing, code: commandOf(input) || title || '', note: words };
-    case 'search': return { verb, doing, code: firstText(input, 'pattern', 'query', 'glob') || within(path, folder), note: '' };
-    case 'fetch': return { verb, doing, code: firstText(input, 'url', 'query'), note: '' };
-    case 'read': case 'edit': case 'write': return { verb, doing, code: within(path, folder) || title || '', note: '' };
-    default: {
-      // Labels begin with their verb, and most of them say that something was used.
-      const [first = '', ...rest] = (toolActionLabel({ ...part, ...part.state }) ?? `Used ${title || humanName(part.tool)}`).split(' ');
-      const isUse = first === 'Used';
-      return { verb: isUse ? verb : first, doing: isUse ? doing : first, code: '', note: rest.join(' ') };
-    }
+    case 'run': return shortCommand(commandOf(input) || title, folder);
+    case 'search': return firstText(input, 'pattern', 'query', 'glob') || path;
+    case 'fetch': return firstText(input, 'url', 'query');
+    case 'web-search': return firstText(input, 'query', 'url');
+    case 'read': case 'edit': case 'write': return path || changedPaths(input, folder) || title;
+    case 'other': return '';
   }
+}
+
+const PATH_FIELDS = ['file_path', 'filePath', 'path', 'notebook_path', 'filename', 'target_file'];
+
+/** Some agents change several files in one call. */
+function changedPaths({ changes }: Record<string, unknown>, folder: string): string {
+  return Array.isArray(changes) ? changes.filter(isRecord).map(change => within(firstText(change, 'path'), folder)).join(', ') : '';
+}
+
+/** The file that a call is about, as the agent names it. */
+export const pathOf = (part: ToolPart): string => firstText(part.state.input, ...PATH_FIELDS);
+
+const ONLY_A_VERB = /^(?:run(?:s|ning)?|ran|execut(?:e[sd]?|ing))\b(?: (?:an?|the|this|shell|bash|terminal|following))* (?:command|script)s?\.?$/i;
+
+/** What the agent says of its command, unless the row says it already. */
+function purposeOf(input: Record<string, unknown>): string {
+  const words = firstText(input, 'description', 'action_summary', 'actionSummary');
+  return ONLY_A_VERB.test(words) || toolTitleRestatesInput(words, { command: commandOf(input) }) ? '' : words;
+}
+
+/** Commands run in the thread's folder, so its name in them says nothing. */
+export function shortCommand(command: string, folder: string): string {
+  if (!folder) return command;
+  const name = `(["']?)${folder.replace(/[^\w/]/g, '\\$&')}`;
+  return command
+    .replace(new RegExp(`^cd ${name}/?\\1 *(?:&&|;) *`), '')
+    .replace(new RegExp(`(?<![\\w./-])${name}/(?=[\\w.@*{$-])`, 'g'), '$1')
+    .replace(new RegExp(`(?<![\\w./-])${name}(?![\\w.-])`, 'g'), '$1.');
 }
 
 /** A command is a text with most harnesses and a list of words with some. */

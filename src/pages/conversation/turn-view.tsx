@@ -1,5 +1,6 @@
 import { Paperclip } from 'lucide-react';
 import { memo, useMemo, type ReactNode } from 'react';
+import type { AgentTaskItem } from '../../lib/agent-task-list.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../state/changes.ts';
@@ -8,8 +9,8 @@ import { atTime } from '../ui/times.ts';
 import { AgentRow } from './agent-row.tsx';
 import { AskActions } from './ask-actions.tsx';
 import { Markdown } from './markdown.tsx';
+import { Picture } from './picture.tsx';
 import { DidRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
-import type { Task } from './tools.ts';
 import { asRead, type Ask, type Stretch, type Turn, type TurnItem } from './turns.ts';
 
 interface Props {
@@ -76,6 +77,7 @@ function Question({ turn, aside }: { turn: Turn & { ask: Ask }; aside: boolean }
   const { ask } = turn;
   return (
     <div className="ask"><div className="col">
+      {ask.quote && <span className="quote fact cut" title={ask.quote.excerpt}>To {ask.quote.speakerName}: {ask.quote.excerpt}</span>}
       <p>{wordsOf(ask)}</p><span className="fact">{!aside && <AskActions turn={turn} />}{atTime(ask.message.createdAt)}</span>
       {ask.files.length > 0 && <div className="files">{ask.files.map(file => <span key={file.id} className="file"><Paperclip className="i" />{file.filename ?? 'File'}</span>)}</div>}
     </div></div>
@@ -90,22 +92,23 @@ function Item({ item, folder, running, last }: { item: TurnItem; folder: string;
     case 'looked': return <LookedRow parts={item.parts} folder={folder} running={running} />;
     case 'agent': return <AgentRow part={item.part} folder={folder} running={running} />;
     case 'did': return <DidRow action={item.action} body={item.body} />;
-    case 'tasks': return <Tasks tasks={item.tasks} />;
-    case 'file': return item.part.mime.startsWith('image/') && /^(data|appfile):/.test(item.part.url)
-      ? <img className="picture" src={item.part.url} alt={item.part.filename ?? 'Picture'} />
-      : <span className="file"><Paperclip className="i" />{item.part.filename ?? 'File'}</span>;
+    case 'tasks': return <Tasks tasks={item.tasks} running={running} />;
+    case 'file': return <Picture source={item.part.url} name={item.part.filename ?? 'File'} />;
     case 'compacted': return <p className="left-off" title={item.summary}>The conversation so far was summarised for the agent</p>;
     case 'error': return <div className="state" role="status"><Mark name="fail" /><span className="said">{item.text}</span></div>;
   }
 }
 
-const TASK_MARKS = { done: 'done', now: 'run', todo: 'todo' } as const;
-const TASK_TONES = { done: 'past', now: 'now', todo: undefined } as const;
+const TASK_LOOKS = { completed: { mark: 'done', tone: 'past' }, in_progress: { mark: 'run', tone: 'now' }, pending: { mark: 'todo', tone: undefined } } as const;
 
-function Tasks({ tasks }: { tasks: readonly Task[] }) {
+function Tasks({ tasks, running }: { tasks: readonly AgentTaskItem[]; running: boolean }) {
   return (
-    <ol className="tasks" aria-label={`Tasks, ${tasks.filter(task => task.state === 'done').length} of ${tasks.length} done`}>
-      {tasks.map((task, index) => <li key={index} className={TASK_TONES[task.state]}><Mark name={TASK_MARKS[task.state]} /><span className="cut" title={task.text}>{task.text}</span></li>)}
+    <ol className="tasks" aria-label={`Tasks, ${tasks.filter(task => task.status === 'completed').length} of ${tasks.length} done`}>
+      {tasks.map(({ id, label, status }) => {
+        // Nobody works on it any more once the turn is over.
+        const { mark, tone } = TASK_LOOKS[status === 'in_progress' && !running ? 'pending' : status];
+        return <li key={id} className={tone}><Mark name={mark} /><span className="cut" title={label}>{label}</span></li>;
+      })}
     </ol>
   );
 }

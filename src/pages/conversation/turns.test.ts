@@ -31,3 +31,18 @@ test('files that were looked at in a row stay one line', () => {
   const [turn] = makeTurnReader()([asked(0), ...range(1, 90).map(looked), said(90)]);
   expect(turn?.stretches.map(({ items }) => asRead(items).map(({ kind }) => kind))).toEqual([['looked'], ['text']]);
 });
+
+test('a task list is whole also where a call names only what changes, and goes on behind a word from the person', () => {
+  const told = (id: number, tool: string, input: Record<string, unknown>, status: 'completed' | 'error' = 'completed'): AgentMessage => ({
+    id: `m${id}`, role: 'assistant', createdAt: id, parts: [{ type: 'tool', id: `t${id}`, messageID: `m${id}`, callID: `c${id}`, tool, state: { status, input } }],
+  });
+  const read = makeTurnReader();
+  const messages = [
+    asked(0), told(1, 'TaskCreate', { taskId: '1', subject: 'Find it' }), told(2, 'TaskCreate', { taskId: '2', subject: 'Mend it' }), told(3, 'TaskCreate', { subject: 'Refused' }, 'error'),
+    asked(4), told(5, 'TaskUpdate', { taskId: '1', status: 'completed' }), told(6, 'mcp__tracker__create_todo', { title: 'Elsewhere' }),
+  ];
+  const turns = read(messages);
+  const lists = turns.map(({ items }) => asRead(items).map(item => (item.kind === 'tasks' ? item.tasks.map(({ label, status }) => `${label}: ${status}`) : item.kind)));
+  expect(lists).toEqual([[['Find it: pending', 'Mend it: pending'], 'tool'], [['Find it: completed', 'Mend it: pending'], 'tool']]);
+  expect(stretchesOf(read([...messages, said(7)]))[0]).toBe(stretchesOf(turns)[0]);
+});

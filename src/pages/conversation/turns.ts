@@ -1,6 +1,10 @@
-import type { AgentMessage, AgentPart, FilePart, ReasoningPart, SubagentPart, ToolPart } from '../../lib/types/agent-message.ts';
+import { applyTodoPart, type AgentTaskItem } from '../../lib/agent-task-list.ts';
+import type { AgentMessage, AgentPart, FilePart, ReasoningPart, ReplyPart, SubagentPart, ToolPart } from '../../lib/types/agent-message.ts';
 import { summarizeUserMessage } from '../../lib/user-message-summary.ts';
-import { isLooking, isQuestionTool, isTaskListTool, readTasks, type Task } from './tools.ts';
+import { pictureName } from './picture-address.ts';
+import { isLooking, isQuestionTool, isTaskListTool } from './tools.ts';
+
+type Tasks = readonly AgentTaskItem[];
 
 /** One thing in the answer to a question, in the order it happened. */
 export type TurnItem = { id: string; time: number } & (
@@ -9,7 +13,8 @@ export type TurnItem = { id: string; time: number } & (
   | { kind: 'tool'; part: ToolPart }
   | { kind: 'looked'; parts: ToolPart[] }
   | { kind: 'agent'; part: SubagentPart }
-  | { kind: 'tasks'; tasks: Task[] }
+  /** The list as it was after a call, which may have told only what changes in it. */
+  | { kind: 'tasks'; part: ToolPart; tasks: Tasks }
   | { kind: 'file'; part: FilePart }
   | { kind: 'compacted'; summary: string }
   /** What the person did on a card. */
@@ -22,6 +27,8 @@ export interface Ask {
   message: AgentMessage;
   text: string;
   files: FilePart[];
+  /** The answer that it is about. */
+  quote?: ReplyPart;
 }
 
 /** As much of an answer as is drawn in one piece: an agent may work for hours on one question. */
@@ -39,6 +46,8 @@ export interface Turn {
   /** Never empty; the question stands above the first. */
   stretches: Stretch[];
   items: TurnItem[];
+  /** The agent's task list as the turn left it. */
+  tasks: Tasks;
 }
 
 const MOST_ITEMS = 24;
@@ -49,26 +58,29 @@ export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] 
   const begins = new Set<string>();
   const itemsOfMessage = remember(itemsOf);
   const askOfMessage = remember(askOf);
-  let before = new Map<string, { messages: AgentMessage[]; turn: Turn }>();
+  const listOfItem = new WeakMap<TurnItem, TaskListItem>();
+  let before = new Map<string, { messages: AgentMessage[]; tasks: Tasks; turn: Turn }>();
 
-  const turnOf = (id: string, messages: readonly AgentMessage[], known: Turn | undefined): Turn => {
+  const turnOf = (id: string, messages: readonly AgentMessage[], tasksBefore: Tasks, known: Turn | undefined): Turn => {
     const [first, ...rest] = messages;
     const ask = first && isAsk(first) ? askOfMessage(first) : undefined;
-    const items = (ask ? rest : messages).flatMap(itemsOfMessage);
+    const { items, tasks } = withTasks((ask ? rest : messages).flatMap(itemsOfMessage), tasksBefore, listOfItem);
     const stretches = cut(items, begins, ask !== undefined).map((part, index): Stretch => {
       const same = known?.stretches[index];
       return same && isSame(same.items, part) ? same : { id: ask && !index ? id : part[0]?.id ?? id, items: part };
     });
-    return { id, lastId: messages.at(-1)?.id ?? id, stretches, items, ...(ask && { ask }) };
+    return { id, lastId: messages.at(-1)?.id ?? id, stretches, items, tasks, ...(ask && { ask }) };
   };
 
   return messages => {
     const now: typeof before = new Map();
+    let tasks: Tasks = [];
     const turns = groupsOf(messages).map(group => {
       const id = group[0]?.id ?? '';
       const known = before.get(id);
-      const turn = known && isSame(known.messages, group) ? known.turn : turnOf(id, group, known?.turn);
-      now.set(id, { messages: group, turn });
+      const turn = known && isSame(known.messages, group) && isSameList(known.tasks, tasks) ? known.turn : turnOf(id, group, tasks, known?.turn);
+      now.set(id, { messages: group, tasks, turn });
+      tasks = turn.tasks;
       return turn;
     });
     before = now;
@@ -77,6 +89,27 @@ export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] 
 }
 
 const isSame = <T>(before: readonly T[], now: readonly T[]): boolean => before.length === now.length && before.every((each, index) => each === now[index]);
+
+const isSameList = (before: Tasks, now: Tasks): boolean => before.length === now.length
+  && before.every(({ id, label, status }, index) => id === now[index]?.id && label === now[index].label && status === now[index].status);
+
+type TaskListItem = Extract<TurnItem, { kind: 'tasks' }>;
+
+/** Gives each call that told of tasks the whole list as it was then. What an earlier turn left undone stays on it: some calls name only what changes. */
+function withTasks(items: TurnItem[], before: Tasks, made: WeakMap<TurnItem, TaskListItem>): { items: TurnItem[]; tasks: Tasks } {
+  if (!items.some(item => item.kind === 'tasks')) return { items, tasks: before };
+  const tasks = new Map(before.every(({ status }) => status === 'completed') ? [] : before.map(task => [task.id, task]));
+  const told = items.map(item => {
+    if (item.kind !== 'tasks') return item;
+    applyTodoPart(tasks, item.part);
+    const now = [...tasks.values()];
+    const known = made.get(item);
+    const list = known && isSameList(known.tasks, now) ? known : { ...item, tasks: now };
+    made.set(item, list);
+    return list;
+  });
+  return { items: told.filter(item => item.kind !== 'tasks' || item.tasks.length), tasks: [...tasks.values()] };
+}
 
 function remember<K extends object, V extends object>(make: (key: K) => V): (key: K) => V {
   const made = new WeakMap<K, V>();
@@ -118,16 +151,25 @@ function groupsOf(messages: readonly AgentMessage[]): AgentMessage[][] {
 /** An answered card belongs to the turn that asked. */
 const isAsk = (message: AgentMessage): boolean => message.role === 'user' && !message.parts.some(part => part.type === 'user-presentation');
 
-const askOf = (message: AgentMessage): Ask => ({ message, text: textOf(message), files: message.parts.filter(part => part.type === 'file') });
+function askOf(message: AgentMessage): Ask {
+  const quote = message.parts.find(part => part.type === 'reply');
+  return { message, text: textOf(message), files: message.parts.filter(part => part.type === 'file'), ...(quote && { quote }) };
+}
 
 function textOf(message: AgentMessage): string {
   return message.parts.some(part => part.type === 'text') ? summarizeUserMessage(message.parts).content : '';
 }
 
 function itemsOf(message: AgentMessage): TurnItem[] {
-  const items = message.parts.flatMap(part => itemOf(part, message.createdAt));
+  const drawn = new Set(message.parts.flatMap(part => (part.type === 'text' ? [...part.text.matchAll(DRAWN)].map(([, source = '']) => pictureName(source)) : [])));
+  // The pictures that an answer speaks of stand below it as files too.
+  const parts = drawn.size ? message.parts.filter(part => part.type !== 'file' || !drawn.has(pictureName(part.url))) : message.parts;
+  const items = parts.flatMap(part => itemOf(part, message.createdAt));
   return message.error ? [...items, { id: `${message.id}-error`, time: message.completedAt ?? message.createdAt, kind: 'error', text: message.error }] : items;
 }
+
+/** Pictures in Markdown. */
+const DRAWN = /!\[[^\]]*\]\(<?([^)>\s]+)/g;
 
 function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
   const base = { id: part.id, time: createdAt };
@@ -137,9 +179,7 @@ function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
     case 'tool': {
       const time = part.state.time?.start ?? createdAt;
       if (isQuestionTool(part.tool)) return [];
-      if (!isTaskListTool(part.tool)) return [{ ...base, time, kind: 'tool', part }];
-      const tasks = readTasks(part);
-      return tasks.length ? [{ ...base, time, kind: 'tasks', tasks }] : [];
+      return [isTaskListTool(part.tool) && part.state.status !== 'error' ? { ...base, time, kind: 'tasks', part, tasks: [] } : { ...base, time, kind: 'tool', part }];
     }
     case 'subagent': return [{ ...base, time: part.activity.time?.start ?? createdAt, kind: 'agent', part }];
     case 'file': return [{ ...base, kind: 'file', part }];

@@ -1,0 +1,39 @@
+import { standaloneFileAddress, treeFileAddress } from '../../lib/app-file-address.ts';
+import { previewTypeForPath } from '../../lib/preview-types.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { placeOfThread } from '../state/file-place.ts';
+import { within } from './tools.ts';
+
+export interface PictureAddress {
+  url: string;
+  /** Where it lies in the thread's folder. */
+  path?: string;
+}
+
+/** Where a page gets a picture that an agent names by a path or an address; nothing for one that lies on the web. */
+export function pictureAddress(source: string, thread: Thread | undefined): PictureAddress | undefined {
+  if (/^(?:data:image\/|appfile:)/.test(source)) return { url: source };
+  const named = localPath(source);
+  if (!named || !thread || previewTypeForPath(named)?.kind !== 'image') return undefined;
+  const path = within(named, thread.workingDirectory).replace(/^\.\//, '');
+  return isAbsolute(path) ? { url: standaloneFileAddress(path) } : { url: treeFileAddress({ ...placeOfThread(thread), path }), path };
+}
+
+/** The path behind a `file:` address, or the path itself. */
+export function localPath(source: string): string | undefined {
+  if (/^file:/i.test(source)) return decode(URL.parse(source)?.pathname)?.replace(/^\/(?=[A-Za-z]:)/, '');
+  return /^[a-z][a-z\d+.-]+:/i.test(source) ? undefined : decode(source);
+}
+
+/** A name to show and to save it under. */
+export const pictureName = (source: string): string => localPath(source)?.split(/[\\/]/).at(-1) || 'Picture';
+
+const isAbsolute = (path: string): boolean => /^(?:\/|[A-Za-z]:[\\/])/.test(path);
+
+function decode(text: string | undefined): string | undefined {
+  try {
+    return text && decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
