@@ -16,6 +16,7 @@ import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
 import { prepareTurn, requireActiveThread, storeMessage, UNARCHIVE_FIRST } from './turn-preparation.ts';
 import type { DispatchRequest, PreparedTurn, SpecAction } from './turn-preparation.ts';
+import { bindVantlePiTurn, sendVantleTurn } from './vantle-turn-routing.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
 /** An earlier turn of the session has this long to be written down. */
@@ -92,7 +93,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       if (this.#runsTurn(current)) return undefined;
       // The turn before may have given the thread its resting status meanwhile.
       if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status))) await this.#showWorking(current, request.settings);
-      return this.#startTurn(request, thread, timer);
+      return await this.#sendToVantle(request, thread) ?? this.#startTurn(request, thread, timer);
     });
     return message ?? this.#joinTurn(request);
   }
@@ -127,6 +128,23 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const record = this.host.sessionRegistry.get(sessionId);
     if (!record?.activeTurnId || this.host.state.userAbortedSessions.has(sessionId)) return false;
     return this.host.sessionStatuses.get(sessionId)?.state === 'working' || this.host.units.turns.driverHoldsTurn(sessionId, record.driverId);
+  }
+
+  /** Nothing when the turn is driven from here, be its agent on another machine or not. */
+  async #sendToVantle(request: DispatchRequest, thread: Thread): Promise<AgentMessage | undefined> {
+    const { state: { vantleChat, vantlePiRuntime }, units } = this.host;
+    if (!vantleChat?.remote(thread, request.settings)) return undefined;
+    if (request.origin === 'user' && thread.sessionId) units['turns-sessions'].publishWorkingNote(thread.sessionId, 'Sending to the Vantle…');
+    const vantlePath = await this.bindVantlePiTurn(thread, request.settings);
+    if (vantlePath === null || !vantlePiRuntime) return sendVantleTurn(this.host, vantleChat, request, thread);
+    request.settings = { ...request.settings, vantlePath };
+    request.remote = { driver: vantlePiRuntime.driver, projectPath: vantlePath };
+    return undefined;
+  }
+
+  /** The agent's folder on the thread's Vantle; null when the Vantle runs the turn by itself. */
+  bindVantlePiTurn(thread: Thread, settings: ThreadSettings): Promise<string | null> {
+    return bindVantlePiTurn(this.host, thread, settings);
   }
 
   /** One turn at a time: the running one takes the words in. */

@@ -1,6 +1,7 @@
 import type { CheckpointUpdatedEvent } from '../../../lib/types/agent-event.ts';
 import type { ToolSource } from '../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
+import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import type { CompleteTurnOptions, TurnCheckpoints } from './engine-services.ts';
 import { clearTurnFields } from './session-registry.ts';
@@ -18,7 +19,7 @@ export async function finishCheckpoint(
   const { checkpointManager, log } = host;
   const isStale = () => record.activeTurnId !== turnId || (host.sessionRegistry.get(sessionId) ?? record).activeTurnId !== turnId;
   try {
-    if (!checkpointManager) return forgetTurn(host, sessionId, record, turnId);
+    if (!checkpointManager || isRemoteVantleId(record.activeTurnVantleId)) return forgetTurn(host, sessionId, record, turnId);
     const options = await turnAttribution(host, checkpointManager, record, isStale);
     if (!options) return;
 

@@ -1,4 +1,5 @@
 import type { AgentProviderIssueKind } from '../../../lib/provider-issue.ts';
+import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { AccountUsageReading, AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
 import type { CheckpointUpdatedEvent, EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
@@ -188,10 +189,35 @@ export interface WorkflowOwners {
   release(projectId: string, coordinatorThreadId: string): void;
 }
 
+/** A machine that is ready for a turn; the folders are its own. */
+export interface PreparedVantle {
+  /** The checkout. */
+  root: string;
+  dataRoot: string;
+  sessionsRoot: string;
+  environment: Record<string, string>;
+  account?: HarnessAccount;
+}
+
+/** Drives an agent that works on another machine as if it ran here. */
+export interface VantlePiRuntime {
+  driver: AgentDriver & { adoptSessionPath(projectPath: string, sessionId: string, title: string): Promise<void> };
+  appliesTo(settings: ThreadSettings): boolean;
+  /** From then on the session's agent starts there. */
+  bind(session: { sessionId: string; vantleId: string; prepared: PreparedVantle; config: () => Promise<AppConfig> }): Promise<void>;
+}
+
 /** Turns that run on another machine. */
 export interface RemoteTurns {
   /** Whether the thread's turns run there through a service of their own. */
   remote(thread: Thread, settings?: ThreadSettings): boolean;
+  /** What the user calls the machine. */
+  nameFor(vantleId: string): string;
+  /** Brings whatever the machine lacks for the turn, and tells the session's thread of each step. */
+  prepareForTurn(
+    thread: Thread, settings: ThreadSettings,
+    turn: { sessionId: string; startedAt: number; account: HarnessAccount | undefined; vantleLabel: string },
+  ): Promise<PreparedVantle>;
   /** The thread's conversation as that machine holds it. */
   messages(thread: Thread): Promise<AgentMessage[]>;
   send(
@@ -309,6 +335,7 @@ export interface EngineServices extends CardServices {
   eventBus?: { publishAgentEvent(event: EngineEvent): void; onRemoteEvent?(listener: (remote: { event: EngineEvent }) => void): () => void };
   delegations?: Delegations;
   vantleChat?: RemoteTurns & RemoteCards;
+  vantlePiRuntime?: VantlePiRuntime;
   generatedArtifactService?: Pick<GeneratedArtifactService, 'synchronize' | 'artifactsFor' | 'projectArtifactDirectory'>;
   /** Follows agents to the phones and simulators they work on. */
   displayDeviceAttention?: DisplayDeviceAttention;

@@ -66,6 +66,8 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   try {
     const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
     if (!thread) return;
+    // The service of the other machine has stored everything.
+    if (!record.activeTurnId && state.vantleChat?.remote(thread)) return;
     if (!record.activeTurnId && !isThreadBusyStatus(thread.status)) {
       // No turn has ended, but something may have been said after the last one.
       await keepTranscript(turn);

@@ -13,6 +13,7 @@ import type { TurnDispatchTimer } from '../turn-dispatch-timer.ts';
 import { deriveTitleFromText } from './auto-title.ts';
 import type { DispatchOrigin } from './chat-engine-messages-write.ts';
 import type { ExecutionScope, PromptMode } from './chat-engine-turns-dispatch.ts';
+import type { ResolvedDriver } from './chat-engine-turns.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { promptContextText } from './prompt-context.ts';
 import type { RunScopeGate } from './run-scope-gate.ts';
@@ -44,6 +45,8 @@ export interface DispatchRequest {
   presentation?: UserPresentation;
   taskReferences: readonly string[];
   visiblePrompt: boolean;
+  /** For an agent that is driven from here and works on another machine. */
+  remote?: ResolvedDriver;
 }
 
 export interface PreparedTurn extends TurnRuntime {
@@ -73,7 +76,7 @@ export async function prepareTurn(
   await gate.guard(thread, (parkReason) => threadManager.updateThread(projectId, threadId, { parkReason }));
   const driverId = settings.harnessId ?? 'pi';
   const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
-  const runtime = { ...await host.resolve(projectId, driverId, threadId, accountId), driverId, accountId };
+  const runtime = { ...request.remote ?? await host.resolve(projectId, driverId, threadId, accountId), driverId, accountId };
   const sessionId = await timer.step('session', () => bindSession(host, thread, runtime));
   bindRecord(host, request, runtime, sessionId);
   await units['thread-lifecycle'].claimWorkflowOwnershipForThread(projectId, thread);
@@ -125,7 +128,7 @@ async function composePrompt(
 }
 
 /** An unnamed thread is called by its first message until a model finds better words. */
-async function titleByFirstMessage(host: ChatEngine, request: DispatchRequest, thread: Thread): Promise<PreparedTurn['startTitle']> {
+export async function titleByFirstMessage(host: ChatEngine, request: DispatchRequest, thread: Thread): Promise<PreparedTurn['startTitle']> {
   const { projectId, threadId, origin, settings, text, userMessageId = messageId() } = request;
   request.userMessageId = userMessageId;
   if (origin !== 'user' || thread.status !== 'created' || thread.titleSource === 'manual' || isAssistantSetupThread(thread)) return undefined;
@@ -212,7 +215,8 @@ async function describeImages(
 async function openCheckpoint(host: ChatEngine, request: DispatchRequest, thread: Thread, projectPath: string, message: AgentMessage): Promise<string> {
   const { projectId, threadId } = request;
   const checkpoints = host.checkpointManager;
-  if (!checkpoints) return uuidv7();
+  // Files on another machine are not followed.
+  if (!checkpoints || request.remote) return uuidv7();
   // The engine's own prompts belong to what the user asked last.
   const last = message.visibility === 'hidden' ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
   const label = last?.label ?? request.text.trim().slice(0, LABEL_LENGTH);
