@@ -1,7 +1,10 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import { PageHost } from './open-pages.ts';
 import { message, open, soon } from './steps.ts';
+
+declare const api: PageApi;
 
 let host: PageHost;
 beforeAll(async () => { host = await PageHost.start(); });
@@ -25,6 +28,20 @@ test('what a first turn says before anybody knows its session is shown as soon a
     if (thread) standIn.changeThread(thread.id, { sessionId, status: 'awaiting_approval' });
   });
   await page.getByText('The old reports are in the way.').waitFor();
+});
+
+test('a page that comes late also shows what was said before a steer', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(() => {
+    const says = (messageID: string, text: string) => [{ type: 'text', id: `${messageID}-text`, messageID, text }];
+    const streams = ([, , query]: unknown[]) => (query && Object.hasOwn(query, 'completedTurns')
+      ? { kind: 'completedTurns', turns: [{ startTs: 1, endTs: 2, parts: says('before', 'I begin with the tests.') }] }
+      : { kind: 'window', turnStartTs: 2, todoParts: [], parts: says('after', 'Then the docs first.') });
+    Object.assign(api, { invoke: async (...[channel, ...args]: Parameters<typeof standIn.invoke>) => (channel === 'thread:loadStreamParts' ? streams(args) : standIn.invoke(channel, ...args)) });
+  });
+  await open(page, 'Stop sending accepted');
+  await page.getByText('Then the docs first.').waitFor();
+  await page.getByText('I begin with the tests.').waitFor();
 });
 
 test('a message waits for the end of the running turn, but not behind a turn that was stopped', async () => {

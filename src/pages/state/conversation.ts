@@ -251,12 +251,17 @@ export class Conversation {
     this.#show();
   }
 
-  /** What the running turn has done so far, for a page that comes late. */
+  /** What the agent has done so far, for a page that comes late: the store has it at the end, also what was before a steer. */
   async #readStream(thread: Thread): Promise<void> {
-    const window: unknown = await this.#api.invoke('thread:loadStreamParts', thread.projectId, thread.id, { limit: STREAM_PAGE }).catch(() => null);
-    if (!isRecord(window)) return;
-    const began = typeof window.turnStartTs === 'number' ? window.turnStartTs + 1 : this.#nextTime();
-    for (const part of [...partsOf(window.todoParts), ...partsOf(window.parts)]) {
+    const read = (query: object): Promise<unknown> => this.#api.invoke('thread:loadStreamParts', thread.projectId, thread.id, { limit: STREAM_PAGE, ...query }).catch(() => null);
+    const [steered, running] = await Promise.all([read({ completedTurns: true }), read({})]);
+    if (isRecord(steered) && Array.isArray(steered.turns)) for (const turn of steered.turns.filter(isRecord)) this.#takeStream(turn, turn.startTs);
+    if (isRecord(running)) this.#takeStream(running, running.turnStartTs);
+  }
+
+  #takeStream(turn: Record<string, unknown>, startedAt: unknown): void {
+    const began = typeof startedAt === 'number' ? startedAt + 1 : this.#nextTime();
+    for (const part of [...partsOf(turn.todoParts), ...partsOf(turn.parts)]) {
       const known = this.#live.get(part.messageID)?.parts.some(each => each.id === part.id);
       if (!known) this.#live = withPart(this.#live, part, began);
     }
