@@ -12,7 +12,7 @@ test('a continuation carries everything the user asked since the last answer', (
   const file = { type: 'file', mime: 'image/png', url: 'file:///a.png', filename: 'a.png' } as const;
   const request = pendingContinuationRequest([
     message('user', 'Old'), message('assistant', 'Answered.'),
-    message('user', 'First'), message('assistant', [{ type: 'tool' }]), message('assistant', 'half', { error: 'Limit reached' }),
+    message('user', 'First'), message('assistant', 'Let me see'), message('assistant', [{ type: 'tool' }]), message('assistant', 'half', { error: 'Limit reached' }),
     message('user', [file], { references: [{ label: 'a.ts', text: 'code' }] }),
     message('user', [{ type: 'user-presentation', presentation: { action: 'Continue' } }]),
     message('user', 'hidden nudge', { origin: 'orchestrator' }), message('user', [{ type: 'compaction', auto: true }]),

@@ -18,8 +18,7 @@ const RELAY_CHARACTERS = 199_920;
 
 /** Everything the user asked since the last answer. `messages` come oldest first. */
 export function pendingContinuationRequest(messages: readonly AgentMessage[]): ContinuationRequest | undefined {
-  const answered = messages.findLastIndex((message) => visibleAnswer(message) !== '');
-  const requests = messages.slice(answered + 1).filter(isRequest).map(requestOf).filter(({ text, attachments, references, projectReferences }) => (
+  const requests = messages.slice(lastAnswer(messages) + 1).filter(isRequest).map(requestOf).filter(({ text, attachments, references, projectReferences }) => (
     text || attachments.length > 0 || references.length > 0 || projectReferences.length > 0
   ));
   if (requests.length === 0) return undefined;
@@ -31,6 +30,15 @@ export function pendingContinuationRequest(messages: readonly AgentMessage[]): C
     ...(references.length > 0 && { references }),
     ...(projectReferences.length > 0 && { projectReferences }),
   };
+}
+
+/** What an agent had begun to say when its turn was cut short answers nothing. */
+function lastAnswer(messages: readonly AgentMessage[]): number {
+  let isCut = false;
+  return messages.findLastIndex((message) => {
+    isCut = message.role === 'assistant' && (isCut || message.error !== undefined);
+    return visibleAnswer(message) !== '' && !(isCut && message.completedAt === undefined);
+  });
 }
 
 export function continuationRequestPrompt(request: ContinuationRequest, nudge = 'Continue'): string {
