@@ -18,6 +18,15 @@ it('ends what a settled coordinator left parked, once for a burst of changes, an
   database.run("UPDATE threads SET last_error = 'No such branch' WHERE id = 'failed'");
   for (const [id, status, coordinator, archived] of [['runs', 'executing', 'done', 0], ['driven', 'working-paused', 'busy', 0], ['put away', 'spec', 'done', 1], ['free', 'spec', null, 0]] as const) add(id, status, coordinator, { archived });
 
+  add('loops', 'completed', null);
+  database.run("UPDATE threads SET settings = '{\"loopMode\":true}' WHERE id = 'loops'");
+  add('assigns', 'completed', null);
+  database.run("INSERT INTO assignment_workflow (project_id, coordinator_thread_id, assignment_id, active_version, status, updated_at) VALUES ('p', 'assigns', 'a', 1, 'running', 0)");
+  add('auditor', 'created', 'loops');
+  add('worker', 'awaiting_approval', 'assigns');
+  add('helper', 'working-paused', 'done');
+  database.run("UPDATE threads SET user_input_locked = 1 WHERE id = 'helper'");
+
   const settled: unknown[] = [];
   let listener: ThreadCorpusListener | undefined;
   const clearRetry = vi.fn<(sessionId: string) => void>();
