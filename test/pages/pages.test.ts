@@ -260,6 +260,14 @@ describe('messages', () => {
     await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
 
     await actions.first().click();
+    await page.getByRole('menuitem', { name: 'Reply to the answer' }).click();
+    await page.getByRole('button', { name: 'Not a reply' }).waitFor();
+    await message(page).fill('All eleven?');
+    await page.keyboard.press('Enter');
+    await page.locator('.ask', { hasText: 'All eleven?' }).getByText('To Claude Code:').waitFor();
+    expect(await callsOf(page, 'agent:sendDirectReply')).toMatchObject([[{ fromThreadId: 'fastify', target: { threadId: 'fastify', speakerName: 'Claude Code' }, text: 'All eleven?' }]]);
+
+    await actions.first().click();
     await page.getByRole('menuitem', { name: 'Go on from here' }).click();
     await page.getByRole('heading', { name: 'Upgrade Fastify 4 to 5 in all eleven services (copy)' }).waitFor();
     await soon(() => page.getByRole('main').locator('.ask').count()).toBe(1);

@@ -207,6 +207,15 @@ export class StandIn {
       'agent:listProviderSnapshot': () => world.catalogs,
       'agent:listProviders': () => world.catalogs,
       'agent:abort': (_projectId, id) => void this.changeThread(id, { status: 'interrupted' }),
+      'agent:sendDirectReply': ({ target, text, userMessageId = 'reply' }) => {
+        const { threadId, messageId: repliedMessageId, ...rest } = target;
+        const base = { messageID: userMessageId };
+        const message = { id: userMessageId, role: 'user' as const, createdAt: Date.now(), parts: [
+          { ...base, ...rest, type: 'reply' as const, id: 'quote', threadId, repliedMessageId }, { ...base, type: 'text' as const, id: 'words', text },
+        ] };
+        (world.messages[threadId] ??= []).push(message);
+        return message;
+      },
       'agent:sendPrompt': (_projectId, id, _settings, text, _attachments, _action, userMessageId = 'sent') => {
         const message = { id: userMessageId, role: 'user' as const, createdAt: Date.now(), parts: [{ type: 'text' as const, id: `${userMessageId}-text`, messageID: userMessageId, text }] };
         (world.messages[id] ??= []).push(message);

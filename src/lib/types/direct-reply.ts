@@ -17,4 +17,6 @@ export interface DirectReply {
   target: ReplyTarget;
   text: string;
   attachments: PromptAttachment[];
+  /** What the page calls the reply already; only in the thread that is answered. */
+  userMessageId?: string;
 }

@@ -80,6 +80,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   return (
     <form className="composer" onSubmit={event => { event.preventDefault(); void send(); }} onDragOver={event => event.preventDefault()} onDrop={onDrop}><div className="col">
       {draft.replaces && <p className="fact replaces">Sent in place of an earlier message and what followed it.<button type="button" className="quiet" onClick={() => drafts.change(thread, { text: draft.text, files: draft.files })}>Send it as a new one</button></p>}
+      {draft.answers && <p className="fact replaces"><span className="cut">To {draft.answers.speakerName}: {draft.answers.excerpt}</span><button type="button" className="quiet" onClick={() => drafts.change(thread, { ...draft, answers: undefined })}>Not a reply</button></p>}
       <MessageField thread={thread} autoFocus={!waits} disabled={locked} value={draft.text} onChange={write} onSend={() => void send()} onPaste={onPaste}
         placeholder={locked ? 'Another thread leads this one' : waits ? 'Answer the card, or say something else' : busy ? 'Steer this turn' : 'Say what you want done'} />
       {draft.files.length > 0 && (

@@ -4,29 +4,39 @@ import type { FilePart } from '../../lib/types/agent-message.ts';
 import type { Draft } from '../state/drafts.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
-import type { Turn } from './turns.ts';
+import type { Ask, Turn } from './turns.ts';
 import { useOpenThread } from './use-open-thread.ts';
+
+/** As much of an answer as stands above a reply to it. */
+const QUOTE_LENGTH = 500;
 
 /** What can be done with a message of the person's and all that followed it. */
 export function AskActions({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask']> } }) {
   const workspace = useWorkspace();
-  const { drafts, notices, threads } = workspace;
+  const { drafts, harnesses, notices, threads } = workspace;
   const thread = useOpenThread();
   const conversation = workspace.open.get()?.conversation;
   if (!thread || !conversation) return null;
-  const { message, text, files } = turn.ask;
+  const { message, text } = turn.ask;
   const busy = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval' || thread.userInputLocked;
-  const again: Draft = { text, files: files.flatMap(draftFileOf), replaces: message.id };
-  const answer = turn.items.flatMap(item => (item.kind === 'text' ? [item.text] : [])).join('\n\n');
+  const again: Draft = { ...draftOf(turn.ask), replaces: message.id };
+  const said = turn.items.flatMap(item => (item.kind === 'text' ? [item.text] : []));
+  const answer = said.join('\n\n');
   const copy = (words: string) => void navigator.clipboard.writeText(words);
-  const edit = () => {
-    drafts.change(thread, again);
+  const write = (draft: Draft) => {
+    drafts.change(thread, draft);
     document.querySelector<HTMLElement>('.composer textarea')?.focus();
+  };
+  const reply = () => {
+    const { text: words, files: added, references } = drafts.of(thread).get();
+    const speakerName = harnesses.rows.get()?.find(({ id }) => id === thread.settings?.harnessId)?.name ?? 'the agent';
+    write({ text: words, files: added, ...(references && { references }), answers: { messageId: turn.lastId, speakerName, excerpt: said.at(-1)?.slice(0, QUOTE_LENGTH) ?? '' } });
   };
   const entries: MenuEntry[] = [
     { label: 'Copy the message', run: () => copy(text) },
     { label: 'Copy the answer', disabled: !answer, run: () => copy(answer) },
-    { label: 'Write it anew', disabled: busy, apart: true, run: edit },
+    { label: 'Reply to the answer', disabled: !answer || thread.userInputLocked, run: reply },
+    { label: 'Write it anew', disabled: busy, apart: true, run: () => write(again) },
     { label: 'Send it again', disabled: busy, run: () => void notices.attempt(() => conversation.send(again, () => workspace.requireModel(thread))) },
     { label: 'Go on from here in a new thread', run: () => void threads.fork(thread, { messageId: turn.lastId }).then(fork => { if (fork) workspace.navigation.openThread(fork.id); }) },
     { label: 'Delete from here on…', disabled: busy, apart: true, run: () => workspace.asked.set({
@@ -36,6 +46,9 @@ export function AskActions({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask
   ];
   return <Menu entries={entries} trigger={<button type="button" className="icon" aria-label="More for this message" title="More"><Ellipsis className="i" /></button>} />;
 }
+
+/** The message as it was before it was sent. */
+export const draftOf = ({ text, files }: Ask): Draft => ({ text, files: files.flatMap(draftFileOf) });
 
 /** Only a file of this machine can be attached again. */
 function draftFileOf({ url, mime, filename }: FilePart): Draft['files'][number][] {

@@ -138,7 +138,7 @@ export class Conversation {
     const files = draft.files.map((file, index): FilePart => ({ type: 'file', id: `${id}-file-${index}`, messageID: id, mime: file.mime, url: fileUrl(file.path), filename: file.name }));
     const attachments = files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
     const text: AgentPart[] = draft.text ? [{ type: 'text', id: `${id}-text`, messageID: id, text: draft.text }] : [];
-    this.#live = new Map(this.#live).set(id, { id, role: 'user', origin: 'user', parts: [...text, ...files], createdAt: Date.now() });
+    this.#live = new Map(this.#live).set(id, { id, role: 'user', origin: 'user', parts: [...quoteOf(draft, id, this.#thread()), ...text, ...files], createdAt: Date.now() });
     this.#sending.add(id);
     this.failure.set(null);
     this.#show();
@@ -147,7 +147,10 @@ export class Conversation {
       const thread = await addressee();
       const { threads: named, paths } = referencesOf(draft);
       if (draft.replaces) await this.deleteFrom(draft.replaces);
-      if (isThreadBusyStatus(thread.status)) await this.#api.invoke('agent:steerPrompt', thread.projectId, thread.id, draft.text, attachments, id, undefined, named, paths);
+      if (draft.answers) {
+        const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
+        await this.#api.invoke('agent:sendDirectReply', { fromProjectId: from.projectId, fromThreadId: from.threadId, target: { ...from, ...draft.answers }, text: draft.text, attachments, userMessageId: id });
+      } else if (isThreadBusyStatus(thread.status)) await this.#api.invoke('agent:steerPrompt', thread.projectId, thread.id, draft.text, attachments, id, undefined, named, paths);
       else if (!await this.#runCommand(thread, draft.text)) {
         await this.#api.invoke('agent:sendPrompt', thread.projectId, thread.id, thread.settings ?? {}, draft.text, attachments, undefined, id, undefined, named, paths);
       }
@@ -317,6 +320,12 @@ export class Conversation {
     const status = this.#thread()?.status;
     return status !== undefined && (isThreadBusyStatus(status) || status === 'awaiting_approval');
   }
+}
+
+function quoteOf({ answers }: Draft, id: string, thread: Thread | undefined): AgentPart[] {
+  if (!answers || !thread) return [];
+  const { messageId: repliedMessageId, ...speaker } = answers;
+  return [{ type: 'reply', id: `direct-reply-${id}-reply`, messageID: id, projectId: thread.projectId, threadId: thread.id, title: thread.title, repliedMessageId, ...speaker }];
 }
 
 function isStatus(value: unknown): value is SessionStatus {

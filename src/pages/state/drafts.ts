@@ -23,6 +23,8 @@ export interface Draft {
   references?: readonly DraftReference[];
   /** An earlier message that goes, with everything after it, when this one is sent. */
   replaces?: string;
+  /** The answer that this one is about. */
+  answers?: { messageId: string; speakerName: string; excerpt: string };
 }
 
 export const EMPTY_DRAFT: Draft = { text: '', files: [] };
@@ -121,10 +123,15 @@ function parseDraft(json: string | null): Draft {
     return {
       text: value.text, files: Array.isArray(value.files) ? value.files.filter(isDraftFile) : [],
       ...(Array.isArray(value.references) && { references: value.references.filter(isReference) }), ...(typeof value.replaces === 'string' && { replaces: value.replaces }),
+      ...(isAnswered(value.answers) && { answers: value.answers }),
     };
   } catch {
     return EMPTY_DRAFT;
   }
+}
+
+function isAnswered(value: unknown): value is NonNullable<Draft['answers']> {
+  return isRecord(value) && [value.messageId, value.speakerName, value.excerpt].every(each => typeof each === 'string');
 }
 
 function isDraftFile(value: unknown): value is DraftFile {

@@ -14,21 +14,21 @@ const MAX_TEXT_LENGTH = 200_000;
 export class ChatEngineDirectReply extends EngineUnit {
   /** Delivers the words to the thread that spoke. Answers the message that shows them where the user wrote. */
   async send(input: unknown): Promise<AgentMessage> {
-    const { fromProjectId, fromThreadId, target, text, attachments } = validateDirectReply(input);
+    const { fromProjectId, fromThreadId, target, text, attachments, userMessageId } = validateDirectReply(input);
     if (text === '' && attachments.length === 0) throw new Error('A reply needs something to say.');
     const thread = await this.host.threadManager.getThreadById(target.threadId);
     if (thread?.projectId !== target.projectId) throw new Error('That conversation no longer exists.');
     const { settings } = thread;
     if (!settings) throw new Error('That conversation has no model yet, so it cannot take a message.');
-    const deliver = () => this.host.sendPrompt(thread.projectId, thread.id, settings, text, attachments);
+    const deliver = (id?: string) => this.host.sendPrompt(thread.projectId, thread.id, settings, text, attachments, undefined, id);
 
     if (target.projectId === fromProjectId && target.threadId === fromThreadId) {
-      const delivered = await deliver();
+      const delivered = await deliver(userMessageId);
       const quoted = { ...delivered, parts: [replyPart(target, delivered.id, `direct-reply-${delivered.id}`), ...delivered.parts] };
       await this.host.threadManager.upsertMessages(fromProjectId, fromThreadId, [quoted]);
       return quoted;
     }
-    await this.#withoutReport(target.threadId, deliver);
+    await this.#withoutReport(target.threadId, () => deliver());
     const message = groupReply(target, text, attachments);
     await this.host.threadManager.upsertMessages(fromProjectId, fromThreadId, [message]);
     return message;
@@ -67,7 +67,7 @@ function replyPart({ messageId, excerpt, ...speaker }: ReplyTarget, messageID: s
 }
 
 function validateDirectReply(input: unknown): DirectReply {
-  const { fromProjectId, fromThreadId, target: value, text, attachments = [] } = assertRecord(input, 'Reply');
+  const { fromProjectId, fromThreadId, target: value, text, attachments = [], userMessageId } = assertRecord(input, 'Reply');
   const target = assertRecord(value, 'Reply target');
   return {
     fromProjectId: validateEntityId(fromProjectId, 'Project ID'), fromThreadId: validateEntityId(fromThreadId, 'Thread ID'),
@@ -77,5 +77,6 @@ function validateDirectReply(input: unknown): DirectReply {
       messageId: validateBoundedString(target['messageId'], 'Message ID', 1, 256), excerpt: validateBoundedString(target['excerpt'], 'Excerpt', 0, MAX_TEXT_LENGTH),
     },
     text: validateBoundedString(text, 'Text', 0, MAX_TEXT_LENGTH).trim(), attachments: validatePromptAttachments(attachments),
+    ...(userMessageId !== undefined && { userMessageId: validateEntityId(userMessageId, 'User message ID') }),
   };
 }
