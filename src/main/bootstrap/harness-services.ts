@@ -3,6 +3,7 @@ import type { AgentDriver } from '../../lib/types/driver.ts';
 import type { Shell } from '../../shell/index.ts';
 import { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
 import { HarnessAutoUpdateService } from '../agents/harness-auto-update-service.ts';
+import { listHarnesses } from '../agents/harness-catalog.ts';
 import { HarnessInstallService } from '../agents/harness-install-service.ts';
 import { HarnessUpdateService } from '../agents/harness-update-service.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
@@ -75,6 +76,7 @@ export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngi
 
   const connection = new ProviderConnectionService({
     windows: shell.windows, snapshot, acpAgents,
+    harnesses: listHarnesses().filter(({ id }) => chatEngine.drivers.has(id)),
     readSignIn: async (id) => (SLOW_STATUS.has(id) ? undefined : orchestrator.getStatus(id)),
     onStatusesChanged: () => void catalog.invalidateProviderCatalogs(),
   });

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AcpAgent } from '../../lib/types/harness.ts';
+import { listHarnesses } from '../agents/harness-catalog.ts';
 import type { HarnessProbe, HarnessRuntime } from '../drivers/harness-runtime.ts';
 import { ProviderConnectionService } from './provider-connection.ts';
 import type { ProviderConnectionOptions } from './provider-connection.ts';
@@ -52,6 +53,20 @@ test('every known agent has a row: found with its version, failed, or missing', 
   expect(rows.get('muse')).toMatchObject({ status: 'not_found', detail: '"muse" not found on PATH' });
   expect(sent[0]).toEqual(Array(7).fill('checking'));
   expect(sent.at(-1)).not.toContain('checking');
+});
+
+test('pages learn of an agent as soon as it is found, whatever the others take, and then who is signed in', async () => {
+  const slow = Promise.withResolvers<undefined>();
+  const { service, sent } = machine({ codex: '1.0.0', claude: '2.0.0' }, {
+    harnesses: listHarnesses().filter(({ id }) => id === 'codex' || id === 'claude-code'),
+    readSignIn: id => (id === 'codex' ? slow.promise : Promise.resolve({ state: 'authenticated', accounts: [] })),
+  });
+  const looking = service.checkAll();
+  await expect.poll(() => sent.at(-1)).toEqual(['available', 'available']);
+  await expect.poll(() => service.getAll()[1]?.signIn?.state).toBe('authenticated');
+  slow.resolve(undefined);
+  expect((await looking).map(({ id, signIn }) => [id, signIn?.state])).toEqual([['codex', undefined], ['claude-code', 'authenticated']]);
+  expect(await service.checkOne('pi')).toMatchObject({ detail: 'Unknown provider' });
 });
 
 test('an answer serves for a minute, callers share one look, and the next start knows the last rows at once', async () => {

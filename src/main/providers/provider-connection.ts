@@ -1,11 +1,10 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { KeyedQueue } from '../../lib/keyed-queue.ts';
 import { SingleFlight } from '../../lib/single-flight.ts';
 import type { AcpAgent, HarnessAuthStatus, HarnessDescriptor, HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { selectNewestCandidate } from '../../lib/version-compare.ts';
 import type { Windows } from '../../shell/index.ts';
-import { findHarness, harnessSupportsManualCompaction, listHarnesses } from '../agents/harness-catalog.ts';
+import { harnessSupportsManualCompaction, listHarnesses } from '../agents/harness-catalog.ts';
 import { resolveExecutablePathAsync } from '../drivers/executable-path.ts';
 import { discoverHarnessRuntimes, firstLine, probeHarnessRuntime, runHarnessCommand } from '../drivers/harness-runtime.ts';
 import type { HarnessRuntime } from '../drivers/harness-runtime.ts';
@@ -36,6 +35,8 @@ export interface HarnessPrograms {
 
 export interface ProviderConnectionOptions {
   windows: Pick<Windows, 'all'>;
+  /** Those the app can drive: nobody is offered an agent that no thread could use. */
+  harnesses?: readonly HarnessDescriptor[];
   snapshot?: DetectionSnapshot;
   acpAgents?: AcpAgentSource;
   /** The one OpenCode installation that everything else drives as well. */
@@ -47,9 +48,6 @@ export interface ProviderConnectionOptions {
 }
 
 const PROBE_CACHE_TTL_MS = 60_000;
-/** Lets the main loop keep up on slow machines. */
-const PROBE_YIELD_MS = 50;
-const PROBE_BROADCAST_BATCH_SIZE = 2;
 const ACP_VERSION_TIMEOUT_MS = 8000;
 const ACP_VERSION_MAX_BYTES = 16_384;
 const SNAPSHOT_KEY = 'harness_detection';
@@ -62,6 +60,7 @@ interface Candidate { version: string; runtime: HarnessRuntime }
 export class ProviderConnectionService {
   readonly #options: ProviderConnectionOptions;
   readonly #programs: HarnessPrograms;
+  readonly #harnesses: readonly HarnessDescriptor[];
   readonly #statuses = new Map<string, HarnessDetectionRow>();
   readonly #acpRows = new Map<string, HarnessDetectionRow>();
   readonly #lastSettled = new Map<string, HarnessDetectionRow>();
@@ -74,7 +73,8 @@ export class ProviderConnectionService {
   constructor(options: ProviderConnectionOptions) {
     this.#options = options;
     this.#programs = options.programs ?? PROGRAMS;
-    for (const harness of listHarnesses()) this.#statuses.set(harness.id, baseRow(harness));
+    this.#harnesses = options.harnesses ?? listHarnesses();
+    for (const harness of this.#harnesses) this.#statuses.set(harness.id, baseRow(harness));
   }
 
   register(ipc: Pick<TrustedIpcMain, 'handle'>): void {
@@ -111,35 +111,40 @@ export class ProviderConnectionService {
 
   async #runCheckAll(force: boolean): Promise<HarnessDetectionRow[]> {
     this.#restore();
-    const harnesses = listHarnesses();
-    for (const { id } of harnesses) this.#markChecking(id);
+    for (const { id } of this.#harnesses) this.#markChecking(id);
     this.#broadcast();
-    const runtimes = await this.#discover(harnesses.flatMap(commandsOf), force);
-    for (const [index, harness] of harnesses.entries()) {
-      if (index > 0) await pause(PROBE_YIELD_MS);
-      const row = await this.#enqueue(() => this.#probe(harness, runtimes));
-      this.#statuses.set(row.id, row);
-      this.#noteSettled(row);
-      if ((index + 1) % PROBE_BROADCAST_BATCH_SIZE === 0 || index === harnesses.length - 1) this.#broadcast();
-    }
-    for (const agent of this.#options.acpAgents?.currentAcpAgents() ?? []) await this.checkOne(agent.id);
+    const runtimes = await this.#discover(this.#harnesses.flatMap(commandsOf), force);
+    // Each program takes a second or more to answer, so they are asked side by side.
+    await Promise.all([
+      ...this.#harnesses.map(harness => this.#look(harness, runtimes)),
+      ...(this.#options.acpAgents?.currentAcpAgents() ?? []).map(({ id }) => this.checkOne(id)),
+    ]);
     this.#lastCheckedAt = Date.now();
     this.#save();
     return this.getAll();
   }
 
   async #runCheckOne(id: string): Promise<HarnessDetectionRow> {
-    const harness = findHarness(id);
+    const harness = this.#harnesses.find(each => each.id === id);
     if (!harness) return { ...unknownRow(id), status: 'error', detail: 'Unknown provider' };
     this.#restore();
     this.#markChecking(id);
     this.#broadcast();
-    const runtimes = await this.#discover(commandsOf(harness), true);
-    const row = await this.#enqueue(() => this.#probe(harness, runtimes));
-    this.#statuses.set(id, row);
-    this.#settle(row);
+    const row = await this.#look(harness, await this.#discover(commandsOf(harness), true));
     this.#save();
     return row;
+  }
+
+  /** Pages learn that the harness is there before they learn who is signed in to it. */
+  #look(harness: HarnessDescriptor, runtimes: Runtimes): Promise<HarnessDetectionRow> {
+    return this.#probes.run(harness.id, async () => {
+      const found = await this.#probe(harness, runtimes);
+      if (found.status !== 'available') return this.#settle(found);
+      const known = this.#statuses.get(harness.id)?.signIn;
+      this.#settle({ ...found, ...(known && { signIn: known }) });
+      const signIn = await this.#options.readSignIn?.(harness.id).catch(() => undefined);
+      return this.#settle({ ...found, ...(signIn && { signIn }) });
+    });
   }
 
   async #discover(commands: readonly string[], force: boolean): Promise<Runtimes> {
@@ -162,27 +167,13 @@ export class ProviderConnectionService {
     }
     const canonical = harness.id === 'opencode' ? await this.#options.resolveOpenCodeInstall?.().catch(() => undefined) : undefined;
     const best = canonical ?? selectNewestCandidate(candidates);
-    if (best) return this.#availableRow(harness, best);
+    if (best) return availableRow(harness, best);
     const [first] = found;
     if (first) {
       return { ...baseRow(harness), status: 'error', resolvedPath: first.resolvedPath, executionTarget: first.target, ...(failures[0] && { detail: failures[0] }) };
     }
     const where = process.platform === 'win32' ? 'Windows PATH or in WSL' : 'PATH';
     return { ...baseRow(harness), status: 'not_found', detail: `"${harness.command}" not found on ${where}` };
-  }
-
-  async #availableRow(harness: HarnessDescriptor, { version, runtime }: Candidate): Promise<HarnessDetectionRow> {
-    const signIn = await this.#options.readSignIn?.(harness.id).catch(() => undefined);
-    return {
-      ...baseRow(harness), status: 'available', resolvedPath: runtime.resolvedPath, executionTarget: runtime.target, version,
-      ...(runtime.command !== harness.command && { activeCommand: runtime.command }),
-      ...(signIn && { signIn }),
-    };
-  }
-
-  /** Version programs never run side by side, whoever asks. */
-  #enqueue<T>(probe: () => Promise<T>): Promise<T> {
-    return this.#probes.run('probe', probe);
   }
 
   #markChecking(id: string): void {
@@ -192,9 +183,11 @@ export class ProviderConnectionService {
     this.#statuses.set(id, { ...rest, status: 'checking' });
   }
 
-  #settle(row: HarnessDetectionRow): void {
+  #settle(row: HarnessDetectionRow): HarnessDetectionRow {
+    (row.transport === 'acp' ? this.#acpRows : this.#statuses).set(row.id, row);
     this.#broadcast();
     this.#noteSettled(row);
+    return row;
   }
 
   /** The first look after a start only says what there is; later ones say what changed. */
@@ -237,13 +230,13 @@ export class ProviderConnectionService {
       return { ...row, status: 'error', detail: 'This ACP agent is no longer configured.' };
     }
     const resolvedPath = await this.#programs.resolveExecutablePathAsync(agent.command);
-    const version = resolvedPath === undefined ? '' : await this.#enqueue(() => this.#acpVersion(agent));
-    const row: HarnessDetectionRow = resolvedPath === undefined
+    const version = resolvedPath === undefined ? '' : await this.#acpVersion(agent);
+    const current = await this.#options.acpAgents?.findAcpAgent(id);
+    // Whoever asked after the change was given this look to wait for.
+    if (current?.command !== agent.command) return this.#probeAcpAgent(id);
+    return this.#settle(resolvedPath === undefined
       ? { ...acpRow(agent), status: 'error', detail: `"${agent.command}" was not found on PATH.` }
-      : { ...acpRow(agent), status: 'available', resolvedPath, ...(version && { version }) };
-    this.#acpRows.set(id, row);
-    this.#settle(row);
-    return row;
+      : { ...acpRow(agent), status: 'available', resolvedPath, ...(version && { version }) });
   }
 
   async #acpVersion(agent: AcpAgent): Promise<string> {
@@ -271,6 +264,13 @@ function baseRow(harness: HarnessDescriptor): HarnessDetectionRow {
     supportsManualCompaction: harnessSupportsManualCompaction(harness.id),
     transport: harness.transport ?? 'native',
     status: 'idle',
+  };
+}
+
+function availableRow(harness: HarnessDescriptor, { version, runtime }: Candidate): HarnessDetectionRow {
+  return {
+    ...baseRow(harness), status: 'available', resolvedPath: runtime.resolvedPath, executionTarget: runtime.target, version,
+    ...(runtime.command !== harness.command && { activeCommand: runtime.command }),
   };
 }
 
