@@ -1,4 +1,5 @@
 import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/thread-status.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { SETTINGS_PAGES } from './navigation.ts';
 import { pageName, SETTINGS_INDEX } from './settings-index.ts';
 import type { ShortcutId } from './shortcuts.ts';
@@ -27,7 +28,7 @@ export function commandsFor(workspace: Workspace): Command[] {
     { title: 'Clone a repository', run: () => workspace.asksForClone.set(true) },
     ...(thread ? [
       ...(isThreadBusyStatus(thread.status) ? [{ title: 'Stop the running turn', where: thread.title, shortcut: 'stop-turn' as const, run: () => void workspace.stopTurn(thread) }] : []),
-      ...(thread.sessionId && !isThreadBusyStatus(thread.status) && thread.status !== 'awaiting_approval' ? [{
+      ...(thread.sessionId && canSummarise(workspace, thread) && !isThreadBusyStatus(thread.status) && thread.status !== 'awaiting_approval' ? [{
         title: 'Summarise this conversation for the agent', where: thread.title, run: () => void workspace.notices.attempt(() => workspace.api.invoke('agent:compactSession', thread.projectId, thread.id)),
       }] : []),
       { title: thread.pinned ? 'Unpin this thread' : 'Pin this thread', where: thread.title, run: () => void threads.setPinned(thread, !thread.pinned) },
@@ -52,4 +53,8 @@ export function commandsFor(workspace: Workspace): Command[] {
       title: each === 'system' ? 'Use the system’s theme' : `Use the ${each} theme`, where: 'Settings', run: () => void settings.change({ theme: each }),
     })),
   ];
+}
+
+function canSummarise({ harnesses }: Workspace, { settings }: Thread): boolean {
+  return harnesses.rows.get()?.find(row => row.id === settings?.harnessId)?.supportsManualCompaction ?? false;
 }
