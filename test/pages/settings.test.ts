@@ -121,6 +121,15 @@ test('limits stand beside the accounts, and where an account is chosen', async (
   await threads(page).getByRole('button', { name: 'Upgrade Fastify' }).click();
   await page.getByRole('combobox', { name: 'Account' }).click();
   await page.getByRole('option', { name: /Private 5-hour limit 100% used, until/ }).waitFor();
+  await page.keyboard.press('Escape');
+
+  await threads(page).getByRole('button', { name: 'Find why the nightly' }).click();
+  await page.getByRole('button', { name: 'Reset the limit…' }).click();
+  await page.getByText('one of 2 saved resets').waitFor();
+  expect(await callsOf(page, 'agent:activateBankedReset')).toEqual([]);
+  await page.getByRole('button', { name: 'Reset', exact: true }).click();
+  await expect.poll(() => callsOf(page, 'agent:retry')).toEqual([['ledger-api', 'drift']]);
+  expect(await callsOf(page, 'agent:activateBankedReset')).toEqual([['ledger-api', 'drift']]);
 });
 
 test('an agent that is kept up to date is updated out of sight when the app starts', async () => {

@@ -91,6 +91,8 @@ export const invokeAgentContract = {
   'agent:listProviderSnapshot': channel<(projectId: string) => ProviderCatalog[]>(),
   'agent:refreshProviderCatalog': channel<(projectId: string, options?: { force?: boolean; refreshModelCatalogs?: boolean }) => ProviderCatalog[]>(),
   'agent:refreshAccountUsage': channel<(query: AccountUsageQuery) => AccountUsageTelemetry[]>(),
+  /** Cannot be taken back, so the user is asked first. */
+  'agent:activateBankedReset': channel<(projectId: string, threadId: string) => AccountUsageTelemetry | null>(),
   'agent:getHarnessAuthStatus': channel<(projectId: string, harnessId: string, accountId?: string) => boolean | null>(),
   'agent:restartHarnessRuntime': channel<(harnessId: string, options?: { force?: boolean }) => HarnessRestartResult>(),
   'agent:releaseOrphanedSession': channel<(

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { isUsageResetWaitIssue } from '../../lib/provider-issue.ts';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import { toolKindOf } from '../../lib/tool-names.ts';
 import type { UsageUpdatedEvent } from '../../lib/types/agent-event.ts';
@@ -13,6 +14,7 @@ import { Mark, type MarkName } from '../ui/mark.tsx';
 import { Scale } from '../ui/scale.tsx';
 import { atTime, clock } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
+import { SavedReset } from './saved-reset.tsx';
 import { lineOf } from './tools.ts';
 import type { Turn } from './turns.ts';
 
@@ -26,7 +28,7 @@ export function RunningLine({ thread, conversation, turn, cards }: { thread: Thr
   const now = useNow(busy || waiting ? 1_000 : null);
 
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
-  const began = status?.startedAt ?? turn?.ask?.message.createdAt;
+  const began = status?.startedAt ?? thread.lastActivity;
   const tasks = turn?.items.findLast(item => item.kind === 'tasks')?.tasks;
   const done = tasks?.filter(task => task.status === 'completed').length ?? 0;
   return (
@@ -34,7 +36,7 @@ export function RunningLine({ thread, conversation, turn, cards }: { thread: Thr
       <span className="now cut">{waiting ? 'Waiting for your answer' : status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory)}</span>
       {tasks && <><Scale value={done / tasks.length} ticks={Math.min(tasks.length, 20)} label={`${done} of ${tasks.length} tasks done`} /><span className="fact">{done} of {tasks.length}</span></>}
       <span className="push" />
-      <span className="fact usage">{began !== undefined && <span>{clock(now - began)}</span>}<Figures thread={thread} usage={usage} /></span>
+      <span className="fact usage"><span>{clock(now - began)}</span><Figures thread={thread} usage={usage} /></span>
       <button type="button" className="quiet" onClick={() => void workspace.stopTurn(thread)}>Stop</button>
     </Strip>
   );
@@ -58,6 +60,7 @@ function Standstill({ thread, status, conversation, turn }: { thread: Thread; st
       <span className="now cut" title={issue?.rawError ?? reason}>{reason}{paused && again && ` Goes on by itself at ${atTime(again)}.`}</span>
       <span className="push" />
       {status?.state === 'error' && <button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('agent:dismissSessionError', thread.projectId, thread.id))}>Dismiss</button>}
+      {paused && issue && isUsageResetWaitIssue(issue) && <SavedReset thread={thread} />}
       <button type="button" className="plain" onClick={retry}>{broken ? 'Continue' : 'Try again'}</button>
     </Strip>
   );

@@ -239,6 +239,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
         ...optional(query, 'projectId', (id) => validateEntityId(id, 'Project ID')), ...optional(query, 'threadId', (id) => validateEntityId(id, 'Thread ID')),
       });
     });
+    ipc.handle('agent:activateBankedReset', (_event, ...ids) => host.units.turns.activateBankedReset(...threadIds(...ids)));
     ipc.handle('agent:getHarnessAuthStatus', async (_event, projectId, harnessId, accountId) => (
       await accounts.getHarnessAuthStatus(validateEntityId(projectId, 'Project ID'), requireHarnessId(harnessId), accountIdOf(accountId)) ?? null
     ));
