@@ -50,8 +50,6 @@ export interface CardServices {
   agentSecrets?: Pick<AgentSecretService, 'store' | 'reuse' | 'deleteThreadSecrets'>;
   /** Signs the user in to servers of tools. */
   mcpOAuth?: { cancel(utilityId: string): Promise<void> };
-  /** Skill folders that a chat on the harness may read. */
-  chatSkillPaths?: (harnessId: string) => readonly string[] | Promise<readonly string[]>;
 }
 
 export function autoAnswerEntries(questions: readonly AgentQuestion[], answers: readonly (readonly string[])[] = []): AutoAnswerEntry[] {

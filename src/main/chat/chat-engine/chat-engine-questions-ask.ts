@@ -86,7 +86,12 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (card.settleMcpSignIn) {
       return cards.resolvePendingQuestion(card, 'dismissed', undefined, async () => card.settleMcpSignIn?.({ status: 'declined' }));
     }
-    if (card.transferred) return cards.resumeAfterInactiveQuestion(card, 'dismissed');
+    await this.deliverDismissal(card);
+  }
+
+  /** To the harness that asked, or as a new turn. */
+  async deliverDismissal(card: PendingQuestion): Promise<void> {
+    if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, 'dismissed');
     const driver = this.#requireDriver(card);
     const { sessionId } = card.request;
     await this.#deliver(card, driver, 'dismissed', undefined, () => driver.rejectQuestion(card.projectPath, sessionId, card.harnessRequestId));

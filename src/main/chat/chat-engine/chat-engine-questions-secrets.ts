@@ -20,12 +20,15 @@ export class ChatEngineQuestionsSecrets extends EngineUnit {
 
   /** Nothing can invent a secret. */
   async expireUnansweredSecretQuestion(card: PendingQuestion): Promise<void> {
-    const { questions } = this.host.units;
+    const { questions, 'questions-ask': asked } = this.host.units;
     if (!questions.isCurrent(card)) return;
-    const { requestId, projectId, threadId, questions: asked } = card.request;
+    const { requestId, projectId, threadId, questions: secrets } = card.request;
     await reportAutoAnswer(this.host, {
-      id: requestId, kind: 'secret', outcome: 'expired', projectId, threadId, entries: autoAnswerEntries(asked), at: Date.now(),
+      id: requestId, kind: 'secret', outcome: 'expired', projectId, threadId, entries: autoAnswerEntries(secrets), at: Date.now(),
     });
-    if (questions.isCurrent(card) && !card.resolving) questions.finalizePendingQuestion(requestId, 'dismissed');
+    if (!questions.isCurrent(card) || card.resolving) return;
+    // A harness that asked by itself waits for a word.
+    if (card.settleSecret) questions.finalizePendingQuestion(requestId, 'dismissed');
+    else await asked.deliverDismissal(card);
   }
 }

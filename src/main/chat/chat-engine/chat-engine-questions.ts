@@ -1,9 +1,12 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { QuestionRequest, QuestionResolution } from '../../../lib/types/agent-event.ts';
+import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
 import { inactiveQuestionDecision } from '../../ipc/validation/card-answers.ts';
 import { autoAnswerEntries } from './card-services.ts';
 import { reportAutoAnswer, resumeThread } from './card-thread.ts';
 import { startCountdown, stopCountdown } from './card-timer.ts';
+import { isSecretCard } from './chat-engine-questions-ask.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from './session-registry.ts';
@@ -19,7 +22,7 @@ export class ChatEngineQuestions extends EngineUnit {
     driverId: string, projectId: string, threadId: string, projectPath: string, request: QuestionRequest, timeoutMs: number,
   ): PendingQuestion {
     const known = this.cardOf(request);
-    if (known?.request.questions.every(({ prompt }, index) => prompt === request.questions[index]?.prompt)) return known;
+    if (known && asksTheSame(known.request, request)) return known;
     // A harness uses an id again once it has given up the question before.
     if (known) this.finalizePendingQuestion(known.request.requestId, 'dismissed');
     const { state, pendingQuestions } = this.host;
@@ -172,7 +175,7 @@ export class ChatEngineQuestions extends EngineUnit {
     const { requestId, questions, projectId, threadId } = card.request;
     if (card.settleUtilitySuggestion) return this.expireUtilitySuggestionQuestion(card);
     if (card.settleMcpSignIn) return this.host.units['mcp-sign-in'].expireMcpSignInQuestion(card);
-    if (card.settleSecret) return this.host.units['questions-secrets'].expireSecretQuestion(card);
+    if (isSecretCard(card)) return this.host.units['questions-secrets'].expireSecretQuestion(card);
     const answers = recommendedAnswers(questions);
     await reportAutoAnswer(this.host, {
       id: requestId, kind: 'question', outcome: 'auto-answered', projectId, threadId, entries: autoAnswerEntries(questions, answers), at: Date.now(),
@@ -184,4 +187,10 @@ export class ChatEngineQuestions extends EngineUnit {
   cardOf({ requestId, sessionId }: Pick<QuestionRequest, 'requestId' | 'sessionId'>): PendingQuestion | undefined {
     return [...this.host.pendingQuestions.values()].find((card) => card.harnessRequestId === requestId && card.request.sessionId === sessionId);
   }
+}
+
+/** An answer to one set of options must not be taken for one of another. */
+function asksTheSame(known: QuestionRequest, { questions }: QuestionRequest): boolean {
+  const offered = ({ prompt, options, richOptions }: AgentQuestion) => [prompt, options ?? richOptions?.map(({ label }) => label)];
+  return isDeepStrictEqual(known.questions.map(offered), questions.map(offered));
 }

@@ -1,4 +1,6 @@
-import { posix, resolve } from 'node:path';
+import { homedir } from 'node:os';
+import { join, posix, resolve } from 'node:path';
+import { harnessGlobalSkillPath, SHARED_GLOBAL_SKILL_PATH } from '../../../lib/native-skill-paths.ts';
 import type { ChatPermissionScope } from '../../../lib/types/pending-permission.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
@@ -19,8 +21,7 @@ export async function chatPermissionScope(host: ChatEngine, record: SessionRecor
   const workspace = host.storage.resolve(`chats-cwd/${threadId}`);
   const supplied = await suppliedPaths(host, record);
   const isSideChat = host.units['temporary-chats'].temporaryChatForSession(record.sessionId) !== undefined;
-  const skills = isChat || isSideChat ? await host.state.chatSkillPaths?.(driverId) ?? [] : [];
-  const allowedPaths = [...supplied, ...skills];
+  const allowedPaths = [...supplied, ...isChat || isSideChat ? chatSkillPaths(driverId) : []];
 
   if (projectId === ASSISTANT_SPACE_ID) return { allowedPaths, scratchPaths: [], workspaceRoots: [projectPath], restrictToAllowed: false };
   if (isChat) {
@@ -53,6 +54,12 @@ async function ownRoot(host: ChatEngine, thread: Thread, projectPath: string): P
   } catch {
     return [];
   }
+}
+
+/** A chat may read what its agent is told to follow. */
+function chatSkillPaths(harnessId: string): string[] {
+  const folders = new Set([SHARED_GLOBAL_SKILL_PATH, harnessGlobalSkillPath(harnessId) ?? SHARED_GLOBAL_SKILL_PATH]);
+  return [...folders].map((folder) => join(homedir(), folder.slice('~/'.length)));
 }
 
 async function suppliedPaths({ state, threadManager }: ChatEngine, { projectId, threadId, projectPath }: SessionRecord): Promise<string[]> {

@@ -70,5 +70,5 @@ export async function awaitSessionIdleFinalizationWithin(host: ChatEngine, sessi
 export async function awaitInactiveResumeIdleFinalization(host: ChatEngine, { request }: PendingQuestion): Promise<void> {
   const { sessionId, requestId } = request;
   if (await awaitSessionIdleFinalizationWithin(host, sessionId, INACTIVE_QUESTION_RESUME_WAIT_MS)) return;
-  host.log.error('Session did not finalize while resuming a parked request; resuming anyway', { sessionId, requestId });
+  host.log.error('Session did not finalize while resuming a parked request   resuming anyway', { sessionId, requestId });
 }

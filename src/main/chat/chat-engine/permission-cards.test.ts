@@ -97,6 +97,21 @@ test('a look at the web passes, a command that is called one does not', async ()
   expect(await fixture.cards('t-one', 1)).toMatchObject([{ id: 'b' }]);
 });
 
+test('the app\'s own tools ask by themselves; no other call passes by naming one', async () => {
+  await using fixture = await app();
+  const { claude, engine } = fixture;
+  engine.state.gatewayToolNames = new Set(['tdl_util_find']);
+  const call = (id: string, permission: string, toolName = 'tdl_util_find') => claude.ask({
+    sessionId: 'one', id, permission, patterns: [], metadata: { tool: permission, input: { toolName, providerIdentifier: 'utilities', command: 'rm -r old' } },
+  });
+  call('own', 'CallMcpTool');
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(fixture.project, 'own', 'once', undefined, 'one'));
+  call('shell', 'Bash');
+  call('server', 'mcp__files__remove');
+  call('unknown', 'CallMcpTool', 'tdl_made_up');
+  expect((await fixture.cards('t-one', 3)).map(({ id }) => id).toSorted()).toEqual(['server', 'shell', 'unknown']);
+});
+
 test('work in the system\'s temporary folder is refused with a better place, and raises no card', async () => {
   await using fixture = await app();
   const { claude, project } = fixture;

@@ -14,7 +14,7 @@ export async function recordPermissionDecision(
   const line = {
     requestId: request.id, sessionId: request.sessionId, projectId: session.projectId, threadId: session.threadId,
     turnId: session.activeTurnId, driverId, permission: request.permission, patterns: request.patterns.map(redact),
-    risk: policy.risk, reason: redact(policy.reason), scope: policy.scope,
+    risk: policy.risk, reason: redact(policy.reason), scope: { ...policy.scope, paths: policy.scope.paths.map(redact) },
     expiresAt: policy.approval.required ? policy.approval.expiresAt : undefined,
     reply, decidedBy, timestamp: Date.now(),
   };

@@ -65,8 +65,11 @@ export function appGatewayToolCall({ input }: UnknownRecord): string | undefined
   return typeof toolName === 'string' && toolName.startsWith('tdl_') && ownServer ? toolName : undefined;
 }
 
-/** Such a tool asks by itself. No other call passes by naming one in its input. */
+/** The general tools by which harnesses call the tools of any server. */
+const SERVER_CALL_TOOLS = /^(?:call|use|run)?mcp(?:tool)?(?:call)?$/;
+
+/** Such a tool asks by itself. No other call passes by naming one in its input: not a command, and not another server's tool. */
 export function isGatewayRequest({ permission, metadata }: PermissionRequest, gatewayTools: ReadonlySet<string>): boolean {
   const tool = appGatewayToolCall(metadata);
-  return tool !== undefined && gatewayTools.has(tool) && isServerCall(permission);
+  return tool !== undefined && gatewayTools.has(tool) && SERVER_CALL_TOOLS.test(normalizeInteractionName(permission));
 }

@@ -82,6 +82,13 @@ test('a decision whose turn is gone becomes a turn of its own; a card that canno
   expect(sendPrompt.mock.calls[0]?.[10]).toBe('internal');
   expect(await cards()).toEqual([]);
 
+  // A harness that was started again asks something else under the same id.
+  await fixture.ask([COLOUR], 'reused');
+  driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'reused', questions: [{ prompt: 'Which colour?', options: ['Green'] }] });
+  await vi.waitFor(async () => expect(await cards()).toMatchObject([{ requestId: 'reused-2', questions: [{ options: ['Green'] }] }]));
+  await expect(answer('reused', [['Red']])).rejects.toThrow('no longer pending');
+  await answer('reused-2', [['Green']]);
+
   // The harness dropped the request and works on: the card only closes.
   await fixture.ask([COLOUR], 'again');
   reply.mockRejectedValueOnce(new QuestionRequestGoneError('s', 'again', 'Pi'));
@@ -97,12 +104,12 @@ test('an abandoned question is answered as recommended, a secret never as text',
   engine.state.autoAnswerRecorder = (report) => void settled.push(report);
   await fixture.ask([{ prompt: 'The key?', secretRequest: true, secretId: 'key' }], 'secret');
   await expect(answer('secret', [['hunter2']])).rejects.toThrow('A secret is saved with its own form');
-  engine.units.questions.clearPendingQuestionsForSession('s');
-
   engine.state.lastUserActivityAt = 0;
   await engine.storage.updateConfig((config) => ({ ...config, questionTimeoutMs: 30 }));
+  driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'secret', questions: [{ prompt: 'The key?', secretRequest: true, secretId: 'key' }] });
+  await vi.waitFor(() => expect(driver.replies.splice(0)).toEqual([{ requestId: 'secret', reply: 'rejected' }]));
   driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'q', questions: [COLOUR] });
   await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: 'q', reply: [['Blue']] }]));
-  expect(settled).toMatchObject([{ kind: 'question', outcome: 'auto-answered', entries: [{ options: ['Red', 'Blue'], picked: 'Blue' }] }]);
+  expect(settled).toMatchObject([{ kind: 'secret', outcome: 'expired' }, { kind: 'question', outcome: 'auto-answered', entries: [{ options: ['Red', 'Blue'], picked: 'Blue' }] }]);
   expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toEqual([]);
 });

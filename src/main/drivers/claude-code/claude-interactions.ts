@@ -71,7 +71,8 @@ export class ClaudeInteractions {
   async replyPermission(requestId: string, reply: PermissionReply, message?: string, sessionId?: string): Promise<void> {
     const pending = this.#pendingClaudePermissions.get(requestId);
     const target = sessionId ?? pending?.sessionId;
-    if (!pending || target === undefined) {
+    // Processes name their requests themselves, so the id alone does not tell whose it is.
+    if (!pending || pending.sessionId !== target) {
       throw Object.assign(new PermissionRequestGoneError(target ?? '', requestId, this.#driverName), {
         message: `Claude permission request is no longer pending: ${requestId}`,
       });

@@ -1,0 +1,17 @@
+/** Where skills lie that agents read by themselves. `~/` stands for the home folder. */
+
+/** Every agent reads it. */
+export const SHARED_GLOBAL_SKILL_PATH = '~/.agents/skills';
+
+const HARNESS_GLOBAL_SKILL_PATHS: ReadonlyMap<string, string> = new Map([
+  ['opencode', '~/.config/opencode/skills'],
+  ['codex', '~/.codex/skills'],
+  ['claude-code', '~/.claude/skills'],
+  ['pi', '~/.pi/agent/skills'],
+  ['cline', SHARED_GLOBAL_SKILL_PATH],
+  ['antigravity', '~/.gemini/antigravity/skills'],
+]);
+
+export function harnessGlobalSkillPath(harnessId: string): string | undefined {
+  return HARNESS_GLOBAL_SKILL_PATHS.get(harnessId);
+}
