@@ -1,6 +1,6 @@
 import type { AcpAgentInput, AcpAgentSettings, AcpAuthStatus } from '../types/acp-agent.ts';
 import type { HarnessInstallInfo, HarnessUpdateStatus } from '../types/harness-install.ts';
-import type { HarnessAccount, HarnessDetectionRow, TerminalHandoff } from '../types/harness.ts';
+import type { HarnessAccount, HarnessBehaviors, HarnessDetectionRow, TerminalHandoff } from '../types/harness.ts';
 import type { LoginOptions, OfferedProvider, ProviderAuthStatus } from '../types/provider-account.ts';
 import { channel } from './channel.ts';
 
@@ -48,5 +48,5 @@ export const invokeHarnessContract = {
   'providers:getStatus': channel<() => HarnessDetectionRow[]>(),
   'providers:check': channel<(harnessId: string) => HarnessDetectionRow>(),
   'providers:checkAll': channel<(force?: boolean) => HarnessDetectionRow[]>(),
-  'providers:getManifest': channel<() => unknown>(),
+  'providers:getManifest': channel<() => Record<string, HarnessBehaviors>>(),
 };

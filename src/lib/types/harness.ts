@@ -1,8 +1,10 @@
 export type HarnessBehavior = 'loadsAgentsMd' | 'manualCompaction' | 'multipleAccounts';
 
+export type HarnessBehaviors = Record<HarnessBehavior, boolean>;
+
 export interface HarnessManifest {
   schemaVersion: 1;
-  behaviors: Record<HarnessBehavior, boolean>;
+  behaviors: HarnessBehaviors;
 }
 
 /** `planned` marks a row for an id that the catalog does not hold. */

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { AcpAgent } from '../../lib/types/harness.ts';
 import { writeJson } from '../storage/config-files.ts';
 import { findHarness, harnessLoadsAgentsMd, listHarnesses } from './harness-catalog.ts';
 import { HarnessManifestService } from './harness-manifest-service.ts';
@@ -18,14 +19,13 @@ test('what a harness was seen to do counts more than what the catalog declares, 
   const storage = { root, resolve: (path: string) => join(root, path), write: (path: string, value: unknown) => writeJson(join(root, path), value) };
   await writeFile(join(root, 'harness-manifest.json'), '{');
   const manifest = new HarnessManifestService(storage);
-  await manifest.load();
-  expect(manifest.view()['cline']).toEqual({ loadsAgentsMd: true, manualCompaction: false, multipleAccounts: false });
-  await manifest.confirm('cline', 'manualCompaction', true, '3.1.0');
+  expect((await manifest.view())['cline']).toEqual({ loadsAgentsMd: true, manualCompaction: false, multipleAccounts: false });
+  await manifest.confirm('cline', 'manualCompaction', true);
   await manifest.confirm('acp-x', 'loadsAgentsMd', true);
 
-  const next = new HarnessManifestService(storage);
-  await next.load();
-  expect([next.supports('cline', 'manualCompaction'), next.supports('acp-x', 'loadsAgentsMd'), next.supports('acp-y', 'loadsAgentsMd')]).toEqual([true, true, false]);
+  const agent = (id: string): AcpAgent => ({ id, name: id, command: id, args: [], env: {}, enabled: true, createdAt: 1, updatedAt: 1 });
+  const view = await new HarnessManifestService(storage, () => [agent('acp-x'), agent('acp-y')]).view();
+  expect([view['cline']?.manualCompaction, view['acp-x']?.loadsAgentsMd, view['acp-y']?.loadsAgentsMd]).toEqual([true, true, false]);
   expect((await readdir(root)).some(name => name.includes('damaged'))).toBe(true);
   await rm(root, { recursive: true });
 });

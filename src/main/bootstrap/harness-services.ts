@@ -5,6 +5,7 @@ import { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
 import { HarnessAutoUpdateService } from '../agents/harness-auto-update-service.ts';
 import { listHarnesses } from '../agents/harness-catalog.ts';
 import { HarnessInstallService } from '../agents/harness-install-service.ts';
+import { HarnessManifestService } from '../agents/harness-manifest-service.ts';
 import { HarnessUpdateService } from '../agents/harness-update-service.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { discoveryWorkingDirectory } from '../chat/chat-engine/provider-discovery.ts';
@@ -29,6 +30,7 @@ const SLOW_STATUS: ReadonlySet<string> = new Set(['antigravity']);
 export interface HarnessStores {
   accountRegistry: HarnessAccountRegistry;
   acpAgents: AcpAgentStore;
+  harnessManifest: HarnessManifestService;
   acpDriverFactory(agent: AcpAgent): AgentDriver;
 }
 
@@ -38,6 +40,7 @@ export function createHarnessStores(
   const acpAgents = new AcpAgentStore(storage);
   return {
     acpAgents,
+    harnessManifest: new HarnessManifestService(storage, () => acpAgents.currentAcpAgents()),
     accountRegistry: new HarnessAccountRegistry(storage, { isAcpAgentId }),
     acpDriverFactory: (agent) => new AcpDriver({ agent, agents: acpAgents, storage, clientVersion, estimateCost }),
   };
@@ -53,7 +56,7 @@ export interface HarnessServiceOptions {
 
 /** Serves the pages where agents are found, installed, updated, added and signed in to. */
 export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngine }: HarnessServiceOptions): ProviderConnectionService {
-  const { acpAgents, accountRegistry } = stores;
+  const { acpAgents, accountRegistry, harnessManifest } = stores;
   const { 'providers-catalog': catalog, 'providers-harness': harnesses, 'providers-accounts': accounts } = chatEngine.units;
   const signIn = new AcpSignIn(shell.app.version);
   const defaultFolder = () => discoveryWorkingDirectory(chatEngine);
@@ -81,6 +84,7 @@ export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngi
     onStatusesChanged: () => void catalog.invalidateProviderCatalogs(),
   });
   connection.register(ipc);
+  harnessManifest.register(ipc);
   new HarnessInstallService({ detection: connection }).register(ipc);
   new HarnessUpdateService({ detection: connection, agents: acpAgents, appFolder: shell.app.paths.app }).register(ipc);
   new HarnessAutoUpdateService(chatEngine.storage).register(ipc);

@@ -9,6 +9,7 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
   const { api, harnesses, terminals } = useWorkspace();
   const update = useSelected(harnesses.updates, updates => updates.find(each => each.harnessId === row.id && each.state === 'update_available'));
   const isKeptCurrent = useSelected(harnesses.keptCurrent, kept => kept[row.id] === true);
+  const readsRules = useSelected(harnesses.behaviors, behaviors => behaviors[row.id]?.loadsAgentsMd === true);
   const run = terminals.run.bind(terminals);
   // Some makers offer no way to install their agent from here, or none at all.
   const install = useAnswer(row.id, async () => (row.status === 'not_found' ? api.invoke('harnessInstall:getInfo', row.id) : null), row.status)?.value;
@@ -21,7 +22,7 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
   }
   if (update) return <Step fact={update.latestVersion ? `${update.latestVersion} is out` : 'A new version is out'} label="Update" name={row.name} onClick={() => void harnesses.update(row.id, run)} />;
   const signedInTo = isSignedIn ? [] : row.signIn?.accounts.filter(({ active }) => active !== false).map(({ label }) => label) ?? [];
-  return <><span className="fact cut">{remark || signedInTo.join(', ') || (isKeptCurrent ? 'Updates by itself' : '')}</span><span /></>;
+  return <><span className="fact cut">{remark || signedInTo.join(', ') || (isKeptCurrent ? 'Updates by itself' : readsRules ? 'Reads AGENTS.md' : '')}</span><span /></>;
 }
 
 function Step({ fact, label, name, onClick }: { fact: string; label: string; name: string; onClick: () => void }) {

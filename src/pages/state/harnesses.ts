@@ -1,6 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { HarnessUpdateStatus } from '../../lib/types/harness-install.ts';
-import type { HarnessDetectionRow, TerminalHandoff } from '../../lib/types/harness.ts';
+import type { HarnessBehaviors, HarnessDetectionRow, TerminalHandoff } from '../../lib/types/harness.ts';
 import { AddedAgents } from './added-agents.ts';
 import { HarnessAccounts, type RunInTerminal } from './harness-accounts.ts';
 import type { Notices } from './notices.ts';
@@ -14,6 +14,7 @@ export class Harnesses {
   readonly updates = new Store<readonly HarnessUpdateStatus[]>([]);
   /** The agents that are brought up to date unasked whenever the app starts. */
   readonly keptCurrent = new Store<Readonly<Record<string, boolean>>>({});
+  readonly behaviors = new Store<Readonly<Record<string, HarnessBehaviors>>>({});
   readonly accounts: HarnessAccounts;
   readonly added: AddedAgents;
   readonly #api: PageApi;
@@ -62,6 +63,7 @@ export class Harnesses {
     void this.added.load();
     void this.#lookForUpdates(false);
     void this.#api.invoke('harnessAutoUpdate:list').then(kept => this.keptCurrent.set(kept), () => undefined);
+    void this.#api.invoke('providers:getManifest').then(behaviors => this.behaviors.set(behaviors), () => undefined);
     await Promise.all([this.load(), this.accounts.load()]);
     for (const { id, status, transport } of this.rows.get() ?? []) if (status === 'available' && transport === 'native') void this.accounts.refresh(id);
   }

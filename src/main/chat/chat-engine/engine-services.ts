@@ -13,6 +13,7 @@ import type { ProjectFingerprint } from '../../../lib/types/session.ts';
 import type { PowerState, ThreadProcess } from '../../../lib/types/task-manager.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { CostStatus, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
+import type { HarnessManifestService } from '../../agents/harness-manifest-service.ts';
 import type { AppProcess, ProcessResources } from '../../drivers/agent-process-service.ts';
 import type { EstimateModelCost } from '../../drivers/cli-session.ts';
 import type { EventTarget } from '../../ipc/renderer-delivery.ts';
@@ -348,6 +349,7 @@ export interface EngineServices extends CardServices {
   secretVault?: { resolve(reference: string): Promise<string> };
   modelPricing?: { enrichMissingContext(catalogs: ProviderCatalog[]): Promise<ProviderCatalog[]> };
   acpAgents?: AcpAgents;
+  harnessManifest?: Pick<HarnessManifestService, 'confirm'>;
   capabilityDiscovery?: CapabilityDiscovery;
   promptAssembler?: Pick<PromptAssembler, 'getAssembledPromptWithLayers'>;
   deliverWithWorkPathNotices?: (delivery: WorkPathDelivery) => Promise<void>;

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { answer, ScriptedDriver } from './scripted-driver.ts';
 import { decideModelSwitchCompaction } from './session-compaction.ts';
@@ -38,7 +38,8 @@ test('only a window that is known to be nearly full is compacted', () => {
 
 test('a conversation that would fill the next model is compacted before the prompt, and only then', async () => {
   const driver = new CompactingDriver();
-  await using running = await testEngine([driver]);
+  const confirm = vi.fn(async () => {});
+  await using running = await testEngine([driver], { harnessManifest: { confirm } });
   const { engine } = running;
   await running.createThread('t');
   const model = (id: string, contextWindow: number) => ({ id, name: id, providerId: 'p', contextWindow, reasoning: false, toolcall: true });
@@ -57,6 +58,7 @@ test('a conversation that would fill the next model is compacted before the prom
   await say('small');
   expect(driver.order).toEqual(['prompt for large', 'prompt for large', 'compact for small', 'compacted', 'prompt for small']);
   expect(engine.state.activeCompactions.size).toBe(0);
+  expect(confirm).toHaveBeenCalledExactlyOnceWith('pi', 'manualCompaction', true);
 
   driver.order.length = 0;
   await engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't');

@@ -110,6 +110,8 @@ async function compact(host: ChatEngine, driver: CompactingDriver, projectPath: 
   try {
     await driver.compactSession(projectPath, sessionId, settings);
     if (await driver.isSessionBusy?.(projectPath, sessionId)) await ended;
+    host.state.harnessManifest?.confirm(driver.id, 'manualCompaction', true)
+      .catch((error: unknown) => host.log.dev('What a harness can do could not be recorded:', error));
   } finally {
     clearCompletionWaiter(host, sessionId);
     activeCompactions.delete(sessionId);
