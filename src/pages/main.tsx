@@ -15,6 +15,10 @@ declare const api: PageApi;
 
 addEventListener('error', event => log(event.message, event.error));
 addEventListener('unhandledrejection', event => log(String(event.reason), event.reason));
+// What scrolls is a little narrower than its content, whose end lies below the scrollbar: nothing may move it sideways.
+addEventListener('scroll', ({ target }) => {
+  if (target instanceof Element && target.scrollLeft && target.matches('.scroll')) target.scrollLeft = 0;
+}, { capture: true, passive: true });
 
 const workspace = new Workspace(api);
 followAlerts(workspace);

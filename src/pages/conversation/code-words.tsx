@@ -1,15 +1,25 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { useOpenFolder } from '../files/use-open-folder.ts';
 import { fileNameIn } from '../state/cited-files.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { localPath } from './picture-address.ts';
+import { within } from './tools.ts';
+import { useOpenThread } from './use-open-thread.ts';
 
 /** Words in code letters. Those that name a file of the thread's open it. */
 export function CodeWords({ text }: { text: string }) {
   const name = fileNameIn(text);
-  return name ? <PerhapsFile text={text} name={name} /> : <code>{text}</code>;
+  return name ? <PerhapsFile name={name}><code>{text}</code></PerhapsFile> : <code>{text}</code>;
 }
 
-function PerhapsFile({ text, name }: { text: string; name: string }) {
+/** A link to a path: `src/a.ts`, `src/a.ts#L12`, `file:///home/ada/ledger/src/a.ts`. */
+export function FileLink({ href, children }: { href: string; children: ReactNode }) {
+  const folder = useOpenThread()?.workingDirectory ?? '';
+  const name = fileNameIn(within(localPath(href.replace(/#.*$/, '')) ?? '', folder).replace(/^\.\//, ''));
+  return name ? <PerhapsFile name={name}>{children}</PerhapsFile> : <span title={href}>{children}</span>;
+}
+
+function PerhapsFile({ name, children }: { name: string; children: ReactNode }) {
   const { citedFiles, navigation } = useWorkspace();
   const folder = useOpenFolder();
   const [path, setPath] = useState<string | null>(null);
@@ -19,11 +29,11 @@ function PerhapsFile({ text, name }: { text: string; name: string }) {
     void citedFiles.find(folder.place, name).then(found => { if (here) setPath(found); });
     return () => { here = false; };
   }, [citedFiles, folder, name]);
-  if (!path || !folder) return <code>{text}</code>;
+  if (!path || !folder) return children;
   const open = () => {
     navigation.openDock('files');
     void folder.tree.reveal(path);
     void folder.files.show(path);
   };
-  return <button type="button" className="cited" title={`Open ${path}`} onClick={open}><code>{text}</code></button>;
+  return <button type="button" className="cited" title={`Open ${path}`} onClick={open}>{children}</button>;
 }

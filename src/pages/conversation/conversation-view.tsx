@@ -36,12 +36,15 @@ function NothingOpen() {
 const NO_CARDS = [] as const;
 
 function Open({ thread, open: { conversation, changes } }: { thread: Thread; open: OpenThread }) {
-  const { threads, waiting, navigation } = useWorkspace();
+  const { heldSteers, threads, waiting, navigation } = useWorkspace();
 
   const load = useStore(conversation.load);
   const { messages, grewAtStart } = useStore(conversation.shown);
   const [read] = useState(makeTurnReader);
   const turns = useMemo(() => read(messages), [read, messages]);
+  const held = useStore(heldSteers.ids);
+  // Words that the agent has not read yet stand behind what it is at.
+  const current = turns.findLast(({ ask }) => !ask || !held.has(ask.message.id));
   const cards = useSelected(waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
   const [leftAt] = useState(() => navigation.leftAt(thread.id));
   const foreignRun = useForeignRun(thread.id);
@@ -65,13 +68,13 @@ function Open({ thread, open: { conversation, changes } }: { thread: Thread; ope
         </div></div></div>
       )}
       {load.state === 'ready' && (turns.length || cards.length
-        ? <TurnList turns={turns} thread={thread} conversation={conversation} changes={changes} cards={cards} hasOlder={load.hasOlder} hasNewer={load.hasNewer} grewAtStart={grewAtStart} leftAt={leftAt} />
+        ? <TurnList turns={turns} current={current} thread={thread} conversation={conversation} changes={changes} cards={cards} hasOlder={load.hasOlder} hasNewer={load.hasNewer} grewAtStart={grewAtStart} leftAt={leftAt} />
         : <Empty thread={thread} />)}
       {load.state === 'ready' && <Ready mounted={messages.length} />}
       <JumpList thread={thread} conversation={conversation} />
       {isPast && <PastLine conversation={conversation} />}
       {foreignRun ? <ForeignRunLine thread={thread} run={foreignRun} /> : <>
-        <RunningLine thread={thread} conversation={conversation} turn={isPast ? undefined : turns.at(-1)} cards={cards} />
+        <RunningLine thread={thread} conversation={conversation} turn={isPast ? undefined : current} cards={cards} />
         <HeldLine threadId={thread.id} />
         <Composer thread={thread} />
       </>}

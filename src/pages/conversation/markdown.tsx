@@ -1,6 +1,6 @@
 import { marked, type MarkedToken, type Token, type Tokens } from 'marked';
 import { memo, useMemo, type ReactNode } from 'react';
-import { CodeWords } from './code-words.tsx';
+import { CodeWords, FileLink } from './code-words.tsx';
 import { Code } from '../code/code.tsx';
 import { Diagram } from './diagram.tsx';
 import { pictureName } from './picture-address.ts';
@@ -83,9 +83,9 @@ function Inline({ token }: { token: MarkedToken }): ReactNode {
   }
 }
 
-/** Only addresses that open outside the app are links; a path stays what it is. */
+/** Outside the app an address opens in the browser, and a file of the thread's in the dock. Anything else stays what it is. */
 function Link({ href, children }: { href: string; children: ReactNode }) {
-  return /^(https?|mailto):/i.test(href) ? <a href={href} target="_blank" rel="noreferrer" title={href}>{children}</a> : <code title={href}>{children}</code>;
+  return /^(https?|mailto):/i.test(href) ? <a href={href} target="_blank" rel="noreferrer" title={href}>{children}</a> : <FileLink href={href}>{children}</FileLink>;
 }
 
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': '\'', nbsp: '\u00a0' };

@@ -26,8 +26,8 @@ interface RowProps {
   note?: ReactNode;
   figure?: ReactNode;
   open?: boolean;
-  /** Made only when the row is opened. */
-  children?: () => ReactNode;
+  /** Made only when the row is opened. Whoever opened it by hand wants to see everything. */
+  children?: (byHand: boolean) => ReactNode;
 }
 
 export function Row({ mark, verb, code, title = code, note, figure, open = false, children }: RowProps) {
@@ -39,7 +39,7 @@ export function Row({ mark, verb, code, title = code, note, figure, open = false
         <Mark name={mark} /><ChevronRight className="i fold" /><span className="verb">{verb}</span>
         {code && <code title={title}>{firstLine(code)}</code>}<span className="note">{note}</span><span className="fact">{figure}</span>
       </summary>
-      {isOpen && children?.()}
+      {isOpen && children?.(chosen === true)}
     </details>
   );
 }
@@ -61,8 +61,8 @@ export const ToolRow = memo(function ToolRow({ part, folder, running }: { part: 
   const figure = changes ? <Delta added={changes.added} removed={changes.removed} /> : <Took status={status} time={time} />;
   return (
     <Row mark={MARKS[status]} verb={isNew ? 'Edited' : line.verb} code={line.code} title={command || line.code} note={isNew ? 'new file' : line.note} figure={figure} open={status === 'error'}>
-      {() => (picturesOf(part).length ? <Pictures parts={[part]} /> : changes ? <Edits part={part} path={line.code} />
-        : <Output head={command === line.code && !command.includes('\n') ? '' : command} text={[error, output].filter(Boolean).join('\n\n') || (command ? '' : detailsOf(part))} end={status === 'error'} />)}
+      {byHand => (picturesOf(part).length ? <Pictures parts={[part]} /> : changes ? <Edits part={part} path={line.code} />
+        : <Output key={String(byHand)} head={byHand && (command !== line.code || command.includes('\n')) ? command : ''} text={[error, output].filter(Boolean).join('\n\n') || (command ? silence(status) : detailsOf(part))} end={!byHand} />)}
     </Row>
   );
 });
@@ -128,7 +128,7 @@ export function Output({ head = '', text, wrap = false, end = false }: { head?: 
   const [whole, setWhole] = useState(!end);
   const lines = text.trimEnd().split('\n');
   const hidden = whole ? 0 : lines.length - LAST_LINES;
-  if (!text && !head) return <p className="nothing">It printed nothing.</p>;
+  if (!text && !head) return null;
   return (
     <pre className={wrap ? 'wrap' : undefined} tabIndex={0}>
       {head && <b>{head}{text && '\n'}</b>}
@@ -137,6 +137,8 @@ export function Output({ head = '', text, wrap = false, end = false }: { head?: 
     </pre>
   );
 }
+
+const silence = (status: ActivityStatus): string => (status === 'running' ? 'It has printed nothing yet.' : 'It printed nothing.');
 
 function detailsOf(part: ToolPart): string {
   return Object.keys(part.state.input).length ? JSON.stringify(part.state.input, null, 2) : '';

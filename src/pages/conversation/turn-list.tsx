@@ -27,6 +27,8 @@ const SOON = 800;
 
 interface Props {
   turns: readonly Turn[];
+  /** The one that the agent is at, or was last. */
+  current: Turn | undefined;
   thread: Thread;
   conversation: Conversation;
   changes: Changes;
@@ -45,7 +47,7 @@ export interface Row {
   ends: boolean;
 }
 
-export function TurnList({ turns, thread, conversation, changes, cards, hasOlder, hasNewer, grewAtStart, leftAt }: Props) {
+export function TurnList({ turns, current, thread, conversation, changes, cards, hasOlder, hasNewer, grewAtStart, leftAt }: Props) {
   const { notices } = useWorkspace();
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<VirtualizerHandle>(null);
@@ -110,7 +112,7 @@ export function TurnList({ turns, thread, conversation, changes, cards, hasOlder
       <Virtualizer ref={list} scrollRef={scroller} itemSize={USUAL_HEIGHT} bufferSize={settled ? AHEAD : 0} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []} item={Line} data={rows}>
         {({ turn, stretch, opens, ends }, index) => (
           <StretchView key={stretch.id} stretch={stretch} ask={turn.ask} opened={opens ? turn : undefined} goesOn={!ends} first={index === 0} folder={thread.workingDirectory} changes={changes} changed={ends ? changedBy.get(turn.id) : undefined}
-            running={busy && turn === newest} asked={turn === newest ? asked : undefined} leftAt={stretch === unseen ? leftAt : null}>
+            running={busy && !hasNewer && turn === current} asked={turn === current ? asked : undefined} leftAt={stretch === unseen ? leftAt : null}>
             {!hasNewer && index === last && cards.length > 0 && cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}
           </StretchView>
         )}

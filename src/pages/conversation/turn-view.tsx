@@ -8,6 +8,7 @@ import { Mark } from '../ui/mark.tsx';
 import { atTime } from '../ui/times.ts';
 import { AgentRow } from './agent-row.tsx';
 import { AskActions } from './ask-actions.tsx';
+import { HeldSteer } from './held-steer.tsx';
 import { Markdown } from './markdown.tsx';
 import { Picture } from './picture.tsx';
 import { DidRow, LookedRow, ThoughtRow, ToolRow } from './tool-row.tsx';
@@ -44,8 +45,8 @@ export const StretchView = memo(function StretchView({ stretch, ask, opened, goe
   const unseen = leftAt === null ? -1 : items.findIndex(item => item.time > leftAt);
   return (
     <article className={['turn', first && 'begins', goesOn && 'goes-on'].filter(Boolean).join(' ')}>
-      {ask && <Passed ask={ask} />}
       {opened?.ask && <Question turn={{ ...opened, ask: opened.ask }} aside={aside} />}
+      {ask && <Passed ask={ask} />}
       <div className="col">
         {items.map((item, index) => [
           index === unseen && leftAt !== null && <p key="left-off" className="left-off">You left here at {atTime(leftAt)}</p>,
@@ -80,6 +81,7 @@ function Question({ turn, aside }: { turn: Turn & { ask: Ask }; aside: boolean }
       {ask.quote && <span className="quote fact cut" title={ask.quote.excerpt}>To {ask.quote.speakerName}: {ask.quote.excerpt}</span>}
       <p>{wordsOf(ask)}</p><span className="fact">{!aside && <AskActions turn={turn} />}{atTime(ask.message.createdAt)}</span>
       {ask.files.length > 0 && <div className="files">{ask.files.map(file => <span key={file.id} className="file"><Paperclip className="i" />{file.filename ?? 'File'}</span>)}</div>}
+      {!aside && <HeldSteer ask={ask} />}
     </div></div>
   );
 }

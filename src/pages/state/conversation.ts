@@ -207,7 +207,10 @@ export class Conversation {
         if (event.issue) this.status.set({ state: 'error', issue: event.issue });
         return;
       case 'thread.error': return this.status.set({ state: 'error', issue: event.issue });
-      case 'steer.discarded': return this.#forget(event.userMessageId);
+      case 'steer.discarded':
+        this.#stored = this.#stored.filter(message => message.id !== event.userMessageId);
+        this.#forget(event.userMessageId);
+        return this.#show();
       case 'message.completed':
         if (event.error) void this.#readNewest();
     }

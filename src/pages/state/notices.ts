@@ -4,12 +4,14 @@ export interface Notice {
   id: string;
   kind: 'info' | 'error';
   message: string;
+  /** More than fits a sentence: what a program printed, or a list. */
+  details?: string;
   action?: { label: string; run: () => void };
 }
 
 const INFO_MS = 6_000;
 
-/** Short news that belongs to no place on the page. Errors stay until they are read. */
+/** Short news that belongs to no place on the page. Errors, and what takes longer to read, stay until they are closed. */
 export class Notices {
   readonly list = new Store<readonly Notice[]>([]);
   #count = 0;
@@ -17,7 +19,7 @@ export class Notices {
   add(notice: Omit<Notice, 'id'> & { id?: string }): void {
     const id = notice.id ?? `notice-${(this.#count += 1)}`;
     this.list.update(list => [...list.filter(each => each.id !== id && each.message !== notice.message), { ...notice, id }]);
-    if (notice.kind === 'info') setTimeout(() => this.dismiss(id), INFO_MS);
+    if (notice.kind === 'info' && !notice.details) setTimeout(() => this.dismiss(id), INFO_MS);
   }
 
   dismiss(id: string): void {

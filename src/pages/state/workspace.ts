@@ -10,6 +10,7 @@ import { CitedFiles } from './cited-files.ts';
 import { Drafts } from './drafts.ts';
 import { placeOfThread, restOf } from './file-place.ts';
 import { Harnesses } from './harnesses.ts';
+import { HeldSteers } from './held-steers.ts';
 import { Navigation } from './navigation.ts';
 import { NotedThreads } from './noted-threads.ts';
 import { Notices, sentenceOf } from './notices.ts';
@@ -62,6 +63,7 @@ export class Workspace {
   readonly citedFiles: CitedFiles;
   readonly sideChats: SideChats;
   readonly outbox: Outbox;
+  readonly heldSteers: HeldSteers;
   readonly stickyNotes: StickyNotes;
   readonly notedThreads: NotedThreads;
   /** The thread on the screen, once the page has heard of it. */
@@ -85,6 +87,7 @@ export class Workspace {
     this.terminals = new Terminals(api);
     this.citedFiles = new CitedFiles(api);
     this.outbox = new Outbox(this);
+    this.heldSteers = new HeldSteers(api, this.notices, this.drafts);
     this.stickyNotes = new StickyNotes(api, this.notices);
     this.notedThreads = new NotedThreads(api);
     this.sideChats = new SideChats(api, this.notices, this.threads);
@@ -92,8 +95,8 @@ export class Workspace {
     this.threads.all.subscribe(() => this.#followOpenThread());
     api.on('window:openSettings', () => this.navigation.openSettings());
     api.on('notification:threadClicked', news => void this.openNews(news));
-    api.on('app:toast', ({ id, message, type, action }) => this.notices.add({
-      ...(id && { id }), kind: type, message,
+    api.on('app:toast', ({ id, message, type, details, action }) => this.notices.add({
+      ...(id && { id }), kind: type, message, ...(details && { details }),
       ...(action && { action: { label: action.label, run: () => void this.openFrom(action.projectId, action.threadId) } }),
     }));
     api.on('app:toast:dismiss', id => this.notices.dismiss(id));

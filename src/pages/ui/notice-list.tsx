@@ -11,7 +11,7 @@ export function NoticeList() {
       {list.map(notice => (
         <div key={notice.id} className="notice" role={notice.kind === 'error' ? 'alert' : 'status'}>
           <Mark name={notice.kind === 'error' ? 'fail' : 'done'} />
-          <span className="said">{notice.message}</span>
+          <div className="said">{notice.message}{notice.details && <pre tabIndex={0}>{notice.details}</pre>}</div>
           {notice.action && <button type="button" className="plain" onClick={() => { notice.action?.run(); notices.dismiss(notice.id); }}>{notice.action.label}</button>}
           <button type="button" className="icon" aria-label="Close" onClick={() => notices.dismiss(notice.id)}><X className="i" /></button>
         </div>

@@ -166,7 +166,7 @@ function toolResult(result: UnknownRecord, details: unknown, sessionId: string, 
   const callId = textField(result, 'tool_use_id');
   const part = callId === undefined ? undefined : findCall(messages, callId);
   const failed = result['is_error'] === true;
-  const text = toolText(result['content']);
+  const text = toolText(result['content']).replace(/^<tool_use_error>([^]*)<\/tool_use_error>$/, '$1');
   if (part?.type === 'tool') {
     const settled: ToolPart = {
       ...part,

@@ -1,0 +1,19 @@
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { draftOf } from './ask-actions.tsx';
+import type { Ask } from './turns.ts';
+import { useOpenThread } from './use-open-thread.ts';
+
+/** Stands below words that the agent has not heard yet: it is in the middle of a step. */
+export function HeldSteer({ ask }: { ask: Ask }) {
+  const { heldSteers } = useWorkspace();
+  const thread = useOpenThread();
+  const isHeld = useSelected(heldSteers.ids, ids => ids.has(ask.message.id));
+  if (!isHeld || !thread) return null;
+  return (
+    <div className="held-steer" role="status">
+      <span className="fact cut">The agent reads this after its current step.</span>
+      <button type="button" className="quiet" onClick={() => void heldSteers.takeBack(thread, ask.message.id, draftOf(ask))}>Take it back</button>
+    </div>
+  );
+}

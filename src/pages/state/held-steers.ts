@@ -1,0 +1,46 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { EngineEvent } from '../../lib/types/agent-event.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isEngineEvent } from './cards.ts';
+import type { Draft, Drafts } from './drafts.ts';
+import type { Notices } from './notices.ts';
+import { Store } from './store.ts';
+
+/** Messages that wait for the step an agent is at, and can be taken back until then. */
+export class HeldSteers {
+  readonly ids = new Store<ReadonlySet<string>>(new Set());
+  readonly #api: PageApi;
+  readonly #notices: Notices;
+  readonly #drafts: Drafts;
+  /** What is to happen once the agent's side lets go of a message. */
+  readonly #taken = new Map<string, () => void>();
+
+  constructor(api: PageApi, notices: Notices, drafts: Drafts) {
+    this.#api = api;
+    this.#notices = notices;
+    this.#drafts = drafts;
+    api.on('agent:event', event => { if (isEngineEvent(event)) this.#follow(event); });
+  }
+
+  /** The words go back to where they were written, in front of what stands there now. */
+  async takeBack(thread: Thread, messageId: string, { text, files }: Draft): Promise<void> {
+    this.#taken.set(messageId, () => {
+      const draft = this.#drafts.of(thread).get();
+      this.#drafts.change(thread, { ...draft, text: [text, draft.text].filter(Boolean).join('\n\n'), files: [...files, ...draft.files] });
+    });
+    await this.#notices.attempt(() => this.#api.invoke('agent:discardSteer', thread.projectId, thread.id, messageId));
+    // Still there, it was too late.
+    if (this.#taken.delete(messageId)) this.#notices.add({ kind: 'info', message: 'The agent has read it already.' });
+  }
+
+  #follow(event: EngineEvent): void {
+    switch (event.type) {
+      case 'steer.held': return this.ids.update(ids => new Set(ids).add(event.userMessageId));
+      case 'steer.discarded':
+        this.#taken.get(event.userMessageId)?.();
+        this.#taken.delete(event.userMessageId);
+      // falls through
+      case 'steer.delivered': case 'steer.released': this.ids.update(ids => new Set([...ids].filter(id => id !== event.userMessageId)));
+    }
+  }
+}
