@@ -22,8 +22,6 @@ export interface DriverCapabilities {
   commands?: boolean;
   interactivePermissions?: boolean;
   reportsTaskReconcileAnswer?: boolean;
-  /** Several images can be described in one request. */
-  imageDescriptionBatch?: boolean;
 }
 
 export interface PromptAttachment {

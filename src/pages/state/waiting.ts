@@ -43,7 +43,7 @@ export class Waiting {
   }
 
   async settlePicture(thread: Thread, card: ImageDescriptorCard, action: ImageDescriptorAction, imagePath?: string): Promise<void> {
-    await this.#settle(thread, card.id, () => this.#api.invoke('agent:replyImageDescriptor', card.projectId, card.threadId, card.id, action, card.selection, imagePath));
+    await this.#settle(thread, card.id, () => this.#api.invoke('agent:replyImageDescriptor', card.projectId, card.surfaceThreadId, card.id, action, card.selection, imagePath));
   }
 
   async dismiss(thread: Thread, requestId: string): Promise<void> {

@@ -1,6 +1,5 @@
 import { uuidv7 } from '../../../lib/ids.ts';
 import type { AgentProviderIssueKind } from '../../../lib/provider-issue.ts';
-import { isThreadBusyStatus } from '../../../lib/thread-status.ts';
 import type { ThreadStatus } from '../../../lib/thread-status.ts';
 import { IMAGE_DESCRIPTOR_ACTIONS } from '../../../lib/types/image-descriptor.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from '../../../lib/types/image-descriptor.ts';
@@ -9,7 +8,7 @@ import { validateBoundedString, validateEntityId } from '../../../lib/validation
 import { validateModelSelection } from '../../ipc/validation/thread-input.ts';
 import { buildImageDescriptorReplacement } from '../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { DescriptorImage } from '../../utilities/utility-orchestration-service/image-descriptor.ts';
-import { reportAutoAnswer } from './card-thread.ts';
+import { reportAutoAnswer, resumeStatusOf } from './card-thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import type { DescriptorRequest } from './image-descriptor-runs.ts';
 
@@ -35,11 +34,10 @@ export async function requestImageDescriptorDecision(
   kind: AgentProviderIssueKind, imageId?: string,
 ): Promise<ImageDescriptorAnswer> {
   const { state, units, threadManager, sessionRegistry } = host;
+  const thread = await threadManager.getThread(projectId, threadId);
   if (state.cancelledImageDescriptorSessions.has(sessionId)) return { action: 'ignore' };
   units['turns-sessions'].clearSessionWatchdog(sessionId);
-  const record = sessionRegistry.get(sessionId);
-  state.harnessIdle?.markActive(projectId, record?.driverId);
-  const thread = await threadManager.getThread(projectId, threadId);
+  state.harnessIdle?.markActive(projectId, sessionRegistry.get(sessionId)?.driverId);
   const isWorker = thread?.assignmentRole === 'worker' && thread.coordinatorThreadId !== undefined;
   const selection = units['media-visual'].rememberedSelection(threadId) ?? failed;
   const requestingModel = units['runtime-agents'].visionReportModel(thread?.settings);
@@ -50,7 +48,7 @@ export async function requestImageDescriptorDecision(
     ...(isWorker && { workerTitle: thread.title }), ...(selection && { selection }), ...(imageId !== undefined && { imageId }), ...(requestingModel && { requestingModel }),
   };
   const answer = Promise.withResolvers<ImageDescriptorAnswer>();
-  const resumeStatus = thread && isThreadBusyStatus(thread.status) ? thread.status : 'executing';
+  const resumeStatus = resumeStatusOf(host, request, thread?.status);
   const timer = setTimeout(() => {
     expire(host, request).catch((cause: unknown) => host.log.error('An image card could not expire:', cause));
   }, IMAGE_DESCRIPTOR_DECISION_TIMEOUT_MS).unref();
@@ -114,11 +112,11 @@ export function decisionsOf({ state }: ChatEngine, sessionId: string): PendingIm
 async function expire(host: ChatEngine, { id, sessionId, projectId, surfaceThreadId, error }: ImageDescriptorCard): Promise<void> {
   const card = host.state.pendingImageDescriptorDecisions.get(id);
   if (!card) return;
+  const group = takeDecisions(host, sessionId);
   await reportAutoAnswer(host, {
     id, kind: 'image-descriptor', outcome: 'ignored', projectId, threadId: surfaceThreadId, at: Date.now(),
     entries: [{ prompt: error, options: ['Retry', 'Pick new image', 'Ignore'], picked: 'Ignore' }],
   });
-  const group = takeDecisions(host, sessionId);
   await resumeTurn(host, card);
   for (const decision of group) settle(host, decision, 'ignore', { action: 'ignore' });
 }

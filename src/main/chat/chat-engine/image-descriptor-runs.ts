@@ -94,6 +94,7 @@ class ImageDescriptorRun {
     } catch (error) {
       this.#host.log.dev('Image descriptor batch failed; falling back to per-image calls:', error);
     }
+    if (this.#isCancelled()) return images.map((image) => failed(image, IMAGE_DESCRIPTOR_CANCELLED_MESSAGE));
     if (this.#fallback && !isSameModel(this.#fallback, current)) {
       current = this.#fallback;
       try {

@@ -14,8 +14,8 @@ const seeing = (modelId: string): ThreadModelSelection => ({ harnessId: 'eyes', 
 const BLIND: ThreadSettings = { harnessId: 'pi', providerId: 'p', modelId: 'blind' };
 const fail = (turn: ScriptedTurn) => { turn.fail('Model overloaded'); turn.idle(); };
 
-async function start(settings: Partial<ThreadSettings> = {}) {
-  const [worker, eyes] = [new ScriptedDriver(), new ScriptedDriver({ id: 'eyes' })];
+async function start(settings: Partial<ThreadSettings> = {}, seesSeveral = false) {
+  const [worker, eyes] = [new ScriptedDriver(), new ScriptedDriver({ id: 'eyes', capabilities: { attachments: seesSeveral } })];
   const running = await testEngine([worker, eyes]);
   const { engine, events } = running;
   engine.state.providerCache.set(TEST_PROJECT, [
@@ -45,6 +45,26 @@ test('a model that cannot see gets words for each image, and leaves nothing of t
   expect(engine.state.imageDescriptorSessions.size).toBe(0);
   expect([...engine.sessionRegistry.values()].map(({ driverId }) => driverId)).toEqual(['pi']);
   expect(running.cards()).toEqual([]);
+});
+
+test('several images are described in one call; an answer that cannot be read, or a stop, is no reason to mix them up or to look again', async () => {
+  await using running = await start({}, true);
+  const { engine, eyes, worker } = running;
+  const both = { images: [{ id: 'attached-image-2', description: 'A red circle.' }, { id: 'attached-image-1', description: 'A blue square.' }] };
+  eyes.play(answer(JSON.stringify(both)), answer('Two shapes.'), answer('A green line.'), answer('A dot.'), (turn) => turn.accept());
+  await running.say();
+  expect(eyes.prompts.map(({ attachments }) => attachments.length)).toEqual([2]);
+  expect(worker.prompts[0]?.text).toMatch(/A blue square\.[^]*A red circle\./);
+  await vi.waitFor(async () => expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed'));
+  await running.say();
+  expect(eyes.prompts.map(({ attachments }) => attachments.length)).toEqual([2, 2, 1, 1]);
+  expect(worker.prompts[1]?.text).toMatch(/A green line\.[^]*A dot\./);
+  await vi.waitFor(async () => expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed'));
+  const stopped = running.say().catch((error: unknown) => String(error));
+  await vi.waitFor(() => expect(eyes.prompts).toHaveLength(5));
+  await engine.abort(TEST_PROJECT, 't');
+  expect(await stopped).toContain('The turn was stopped before it started.');
+  expect(eyes.prompts).toHaveLength(5);
 });
 
 test('the fallback is tried first, then the user chooses once for all images', async () => {

@@ -82,8 +82,7 @@ async function ask(host: ChatEngine, call: VisionCall, images: readonly Descript
   };
   state.imageDescriptorSessions.set(sessionId, session);
   units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, projectPath, 'auto_review', harnessId, undefined, true);
-  const [first] = images;
-  const window = (at: number) => (first ? imageDescriptorInactivityTimeoutMs(first.attachment, at) : 0);
+  const window = (at: number) => Math.max(...images.map(({ attachment }) => imageDescriptorInactivityTimeoutMs(attachment, at)));
   const ended = units['turns-sessions'].waitForSessionCompletion(
     sessionId, window(attempt), 'Image description', () => new VisionInactivityError(window(attempt), attempt, window(attempt + 1)),
   );
@@ -91,6 +90,7 @@ async function ask(host: ChatEngine, call: VisionCall, images: readonly Descript
   let answer: AgentMessage | undefined;
   let failure: string | null = null;
   try {
+    if (state.cancelledImageDescriptorSessions.has(parentSessionId)) throw new Error('The image descriptor was cancelled');
     const sent = driver.sendPrompt(projectPath, {
       sessionId, settings: { ...selection, permissionLevel: 'auto_review' }, text: prompt, attachments: images.map(({ attachment }) => attachment),
       readOnly: true, allowedTools: [], minimalContext: true,

@@ -41,8 +41,8 @@ export interface BatchCapability {
   maxImages: number;
 }
 
-export function batchCapabilityOf({ imageDescriptionBatch }: DriverCapabilities): BatchCapability {
-  return { supportsBatch: imageDescriptionBatch === true, maxImages: MAX_IMAGES_PER_CALL };
+export function batchCapabilityOf({ attachments }: DriverCapabilities): BatchCapability {
+  return { supportsBatch: attachments === true, maxImages: MAX_IMAGES_PER_CALL };
 }
 
 /** All at once where the harness can; else one after the other. Both count as one call of the feature. */
