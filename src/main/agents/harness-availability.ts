@@ -18,10 +18,16 @@ export async function isHarnessAvailableAsync(harnessId: string, environment: Re
   return false;
 }
 
+/** Those of the harnesses that can run on this machine now. */
+export async function availableHarnesses(harnessIds: Iterable<string>, acpAgents?: AcpAgentSource): Promise<ReadonlySet<string>> {
+  const environment = await buildProcessEnvironmentAsync();
+  const ids = [...new Set(harnessIds)];
+  const available = await Promise.all(ids.map((id) => isHarnessAvailableAsync(id, environment, acpAgents)));
+  return new Set(ids.filter((_, index) => available[index]));
+}
+
 /** What can be chosen now: a harness may have been removed since its models were listed. */
 export async function filterInstalledProviderCatalogs(catalogs: readonly ProviderCatalog[], acpAgents?: AcpAgentSource): Promise<ProviderCatalog[]> {
-  const environment = await buildProcessEnvironmentAsync();
-  const harnessIds = [...new Set(catalogs.map(({ harnessId }) => harnessId))];
-  const available = await Promise.all(harnessIds.map((id) => isHarnessAvailableAsync(id, environment, acpAgents)));
-  return catalogs.filter(({ harnessId }) => available[harnessIds.indexOf(harnessId)]);
+  const available = await availableHarnesses(catalogs.map(({ harnessId }) => harnessId), acpAgents);
+  return catalogs.filter(({ harnessId }) => available.has(harnessId));
 }

@@ -1,6 +1,6 @@
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { filterInstalledProviderCatalogs } from '../../agents/harness-availability.ts';
+import { availableHarnesses, filterInstalledProviderCatalogs } from '../../agents/harness-availability.ts';
 import type { ChatEngine } from './chat-engine.ts';
 
 const SNAPSHOT_FILE = 'provider-catalog.json';
@@ -40,6 +40,9 @@ export async function loadPersistedProviders(host: ChatEngine): Promise<Provider
       const current = Object.entries(await readProviderCatalogFingerprints(host) ?? {});
       if (current.some(([driverId, fingerprint]) => fingerprints[driverId] !== fingerprint)) return undefined;
     }
+    // A harness that was installed since then has models that nobody asked for yet.
+    const listed = new Set(stored.catalogs.map(({ harnessId }) => harnessId));
+    if (!(await availableHarnesses(host.drivers.keys(), state.acpAgents)).isSubsetOf(listed)) return undefined;
     const catalogs = await filterInstalledProviderCatalogs(stored.catalogs, state.acpAgents);
     state.sharedProviderCatalog = { ...stored, catalogs };
     if (state.catalogFingerprints.size === 0) Object.entries(fingerprints ?? {}).forEach((entry) => state.catalogFingerprints.set(...entry));

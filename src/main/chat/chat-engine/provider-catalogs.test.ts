@@ -69,6 +69,12 @@ test('installed harnesses list their models once an hour, and the next start has
   await second.engine.storage.write('provider-catalog.json', await first.engine.storage.read('provider-catalog.json'));
   expect(shown(await second.catalogs.listProviderSnapshot(TEST_PROJECT))).toEqual(['codex: one']);
   expect(again.listings).toBe(0);
+
+  const installedSince = listing('claude-code');
+  await using third = await start(listing('codex'), installedSince);
+  await third.engine.storage.write('provider-catalog.json', await first.engine.storage.read('provider-catalog.json'));
+  expect(shown(await third.catalogs.listProviders(TEST_PROJECT))).toEqual(['codex: one', 'claude-code: one']);
+
   await second.engine.storage.write('provider-catalog.json', { schemaVersion: 4, discoveredAt: Date.now() - 3_600_000, catalogs: [] });
   second.engine.state.sharedProviderCatalog = null;
   await second.catalogs.listProviders(TEST_PROJECT);

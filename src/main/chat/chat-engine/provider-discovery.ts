@@ -1,8 +1,7 @@
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { mapInBatches } from '../../../lib/work-queue.ts';
-import { isHarnessAvailableAsync } from '../../agents/harness-availability.ts';
-import { buildProcessEnvironmentAsync } from '../../drivers/process-environment.ts';
+import { availableHarnesses } from '../../agents/harness-availability.ts';
 import { mergeProviderCatalogs } from './chat-engine-message-merge.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { CATALOG_DRIVER_BUDGET_MS, CATALOG_PROBES } from './engine-limits.ts';
@@ -108,13 +107,10 @@ async function recordCatalogFingerprints(host: ChatEngine): Promise<void> {
 /** The shared driver of every harness that can run here, and those of the accounts with credentials of their own. */
 export async function catalogDrivers(host: ChatEngine): Promise<AgentDriver[]> {
   const { accountRegistry, acpAgents } = host.state;
-  const environment = await buildProcessEnvironmentAsync();
-  const candidates = [...host.drivers.values()];
-  const available = await Promise.all(candidates.map(({ id }) => isHarnessAvailableAsync(id, environment, acpAgents)));
-  const shared = candidates.filter((_, index) => available[index]);
-  const harnessIds = new Set(shared.map(({ id }) => id));
+  const available = await availableHarnesses(host.drivers.keys(), acpAgents);
+  const shared = [...host.drivers.values()].filter(({ id }) => available.has(id));
   const accounts = (await accountRegistry?.list() ?? []).filter(({ containerKind, harnessId }) => (
-    containerKind === 'managed' && harnessIds.has(harnessId) && ISOLATED_CATALOG_HARNESSES.includes(harnessId)
+    containerKind === 'managed' && available.has(harnessId) && ISOLATED_CATALOG_HARNESSES.includes(harnessId)
   ));
   const own = await mapInBatches(accounts, ACCOUNT_DRIVERS_AT_A_TIME, async ({ harnessId, id }) => {
     try {
