@@ -262,7 +262,9 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     this.host.broadcast({ type: 'question.asked', sessionId, requestId, questions, ...(tool && { tool }) });
   }
 
+  /** A side chat writes nothing into the thread it stands beside. */
   async #persistQuestionAnswer({ request }: PendingQuestion, answers: string[][]): Promise<void> {
+    if (sideChatOf(this.host, request.sessionId)) return;
     await this.host.threadManager.upsertMessages(request.projectId, request.threadId, [questionAnswerMessage(request, answers)], request.sessionId);
   }
 

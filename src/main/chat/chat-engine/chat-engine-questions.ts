@@ -4,7 +4,7 @@ import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
 import { inactiveQuestionDecision } from '../../ipc/validation/card-answers.ts';
 import { autoAnswerEntries } from './card-services.ts';
-import { reportAutoAnswer, resumeThread } from './card-thread.ts';
+import { reportAutoAnswer, resumeThread, sideChatOf } from './card-thread.ts';
 import { startCountdown, stopCountdown } from './card-timer.ts';
 import { isSecretCard } from './chat-engine-questions-ask.ts';
 import { EngineUnit } from './engine-unit.ts';
@@ -142,6 +142,8 @@ export class ChatEngineQuestions extends EngineUnit {
     const { projectId, threadId, sessionId, questions } = card.request;
     if (!card.transferred) await this.host.units['turns-sessions'].awaitInactiveResumeIdleFinalization(card);
     await this.resolvePendingQuestion(card, resolution, answers, async () => {});
+    // The thread beside a side chat has asked nothing.
+    if (sideChatOf(this.host, sessionId)) return;
     await this.settleUnresumableQuestionTurn(sessionId)
       .catch((error: unknown) => this.host.log.error('Question turn settlement failed:', error));
     const thread = await this.host.threadManager.getThread(projectId, threadId);

@@ -6,7 +6,7 @@ import { assertRecord, validateBoundedString, validateEntityId } from '../../../
 import { validateSecretSubmissions } from '../../ipc/validation/card-answers.ts';
 import type { SecretSubmission } from '../../ipc/validation/card-answers.ts';
 import { autoAnswerEntries } from './card-services.ts';
-import { reportAutoAnswer } from './card-thread.ts';
+import { reportAutoAnswer, sideChatOf } from './card-thread.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { notAvailable } from './not-available.ts';
 
@@ -36,7 +36,8 @@ export class ChatEngineSecrets extends EngineUnit {
     const resolution = await promise;
     const driver = dispatch.driverForRuntime(harnessId, this.host.sessionRegistry.get(sessionId)?.accountId);
     // The harness dropped the call when its turn ended, so the answer would reach nobody.
-    if (card.resumeSecretAfterSettlement && driver && !questions.questionAnswerCanReachLiveTurn(card, driver)) {
+    const isLost = card.resumeSecretAfterSettlement && driver && !questions.questionAnswerCanReachLiveTurn(card, driver);
+    if (isLost && !sideChatOf(this.host, sessionId)) {
       await this.resumeAfterInactiveSecretRequest(card, resolution);
     }
     return resolution;

@@ -112,6 +112,9 @@ export async function finishTemporaryTurn(host: ChatEngine, { chat, ended }: Tem
     }
     throw error;
   } finally {
+    // Nobody hears their answers any more.
+    host.units.questions.clearPendingQuestionsForSession(sessionId);
+    host.units.permissions.clearPendingPermissionsForSession(sessionId);
     chats.refreshTemporaryChatExpiry(chat);
     await recordEphemeralSessionUsage(host, { projectId, threadId, sessionId, projectPath, driver: chats.driverOf(chat), ...(isolated && { isolated }) });
   }

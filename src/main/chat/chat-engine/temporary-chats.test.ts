@@ -82,6 +82,31 @@ test('a running answer can be stopped, and the side chat goes on', async () => {
   expect(engine.state.temporaryChats.size).toBe(0);
 });
 
+test('a question of a side chat is the side chat\'s alone, and goes with its turn', async () => {
+  await using running = await start();
+  const { engine, driver, chats, ask, announced } = running;
+  const questions = engine.units['questions-ask'];
+  const card = async (count = 1) => {
+    await vi.waitFor(async () => expect(await questions.listQuestions(TEST_PROJECT, 'side')).toHaveLength(count));
+    return (await questions.listQuestions(TEST_PROJECT, 'side'))[0]?.requestId ?? '';
+  };
+  vi.spyOn(driver, 'replyToQuestion').mockImplementationOnce(async (_path, sessionId) => driver.emit({ type: 'session.idle', sessionId }));
+  driver.play((turn) => { turn.accept(); turn.complete(turn.say('Which one?')); turn.ask('The first?'); }, (turn) => { turn.accept(); turn.ask('And now?'); });
+  announced.length = 0;
+  const asked = ask('Look at it');
+  expect(await questions.listQuestions(TEST_PROJECT, 't')).toEqual([]);
+  await questions.answerQuestion(TEST_PROJECT, 't', await card(), [['Yes']]);
+  await asked;
+  expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toEqual([]);
+  expect(announced).toEqual([]);
+
+  const stopped = expect(ask('Again')).rejects.toThrow('stopped by user');
+  await card();
+  await chats.abortTemporaryChat(TEST_PROJECT, 't', 'side');
+  await stopped;
+  await card(0);
+});
+
 test('a side chat becomes a thread of its own', async () => {
   await using running = await start();
   const { engine, driver, chats, ask } = running;
