@@ -36,7 +36,7 @@ export function RunningLine({ thread, conversation, turn, cards }: { thread: Thr
       <span className="now cut">{waiting ? 'Waiting for your answer' : status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory)}</span>
       {tasks && <><Scale value={done / tasks.length} ticks={Math.min(tasks.length, 20)} label={`${done} of ${tasks.length} tasks done`} /><span className="fact">{done} of {tasks.length}</span></>}
       <span className="push" />
-      <span className="fact usage"><span>{clock(now - began)}</span><Figures thread={thread} usage={usage} /></span>
+      <span className="fact usage"><span>{clock(now - began)}</span><Figures thread={thread} usage={usage} rate={conversation.rateAt(now)} /></span>
       <button type="button" className="quiet" onClick={() => void workspace.stopTurn(thread)}>Stop</button>
     </Strip>
   );
@@ -75,7 +75,7 @@ function Strip({ mark, children }: { mark: MarkName; children: ReactNode }) {
   return <div className="strip" role="status" aria-live="off"><div className="col"><Mark name={mark} />{children}</div></div>;
 }
 
-function Figures({ thread, usage }: { thread: Thread; usage: UsageUpdatedEvent | null }) {
+function Figures({ thread, usage, rate }: { thread: Thread; usage: UsageUpdatedEvent | null; rate: number | undefined }) {
   const meter = thread.contextUsage;
   const tokens = usage?.tokens ?? meter?.tokens;
   const cost = usage?.cost ?? meter?.costUsd ?? 0;
@@ -84,6 +84,7 @@ function Figures({ thread, usage }: { thread: Thread; usage: UsageUpdatedEvent |
   return (
     <>
       {tokens && <><span className="roomy">{short(tokens.input + tokens.cacheRead + tokens.cacheWrite)} in</span><span className="roomy">{short(tokens.output)} out</span></>}
+      {rate !== undefined && <span className="roomy">{Math.round(rate)} tokens/s</span>}
       {cost > 0 && <span>${cost.toFixed(2)}</span>}
       {used && window ? <span>Context {Math.round((used / window) * 100)}%</span> : null}
     </>

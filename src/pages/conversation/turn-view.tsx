@@ -79,7 +79,7 @@ function Question({ turn, aside }: { turn: Turn & { ask: Ask }; aside: boolean }
   return (
     <div className="ask"><div className="col">
       {ask.quote && <span className="quote fact cut" title={ask.quote.excerpt}>To {ask.quote.speakerName}: {ask.quote.excerpt}</span>}
-      <p>{wordsOf(ask)}</p><span className="fact">{!aside && <AskActions turn={turn} />}{atTime(ask.message.createdAt)}</span>
+      <p>{wordsOf(ask)}</p><span className="fact" title={turn.rate === undefined ? undefined : `Answered at ${Math.round(turn.rate)} tokens a second`}>{!aside && <AskActions turn={turn} />}{atTime(ask.message.createdAt)}</span>
       {ask.files.length > 0 && <div className="files">{ask.files.map(file => <span key={file.id} className="file"><Paperclip className="i" />{file.filename ?? 'File'}</span>)}</div>}
       {!aside && <HeldSteer ask={ask} />}
     </div></div>

@@ -1,4 +1,5 @@
 import { applyTodoPart, type AgentTaskItem } from '../../lib/agent-task-list.ts';
+import { storedRate } from '../../lib/generation-rate.ts';
 import type { AgentMessage, AgentPart, FilePart, ReasoningPart, ReplyPart, SubagentPart, ToolPart } from '../../lib/types/agent-message.ts';
 import { summarizeUserMessage } from '../../lib/user-message-summary.ts';
 import { pictureName } from './picture-address.ts';
@@ -48,6 +49,8 @@ export interface Turn {
   items: TurnItem[];
   /** The agent's task list as the turn left it. */
   tasks: Tasks;
+  /** How fast the model wrote, in tokens a second. */
+  rate?: number;
 }
 
 const MOST_ITEMS = 24;
@@ -69,7 +72,8 @@ export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] 
       const same = known?.stretches[index];
       return same && isSame(same.items, part) ? same : { id: ask && !index ? id : part[0]?.id ?? id, items: part };
     });
-    return { id, lastId: messages.at(-1)?.id ?? id, stretches, items, tasks, ...(ask && { ask }) };
+    const rate = storedRate(messages);
+    return { id, lastId: messages.at(-1)?.id ?? id, stretches, items, tasks, ...(ask && { ask }), ...(rate !== undefined && { rate }) };
   };
 
   return messages => {

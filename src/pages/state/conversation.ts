@@ -1,3 +1,5 @@
+import { GenerationClock, noteGeneration } from '../../lib/generation-clock.ts';
+import { liveRate } from '../../lib/generation-rate.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
@@ -58,6 +60,9 @@ export class Conversation {
   /** What sessions that nobody knows yet have said: one of them may turn out to be ours. */
   #unclaimed: SessionEvent[] = [];
   readonly #sending = new Set<string>();
+  readonly #clock = new GenerationClock();
+  /** What the agent wrote to last. */
+  #writing = '';
 
   constructor(api: PageApi, threads: Threads, threadId: string) {
     this.#api = api;
@@ -176,7 +181,7 @@ export class Conversation {
   /** A message that begins with a command of the agent's is one, once the agent is there to take it. */
   async #runCommand(thread: Thread, text: string): Promise<boolean> {
     const [, name, args = ''] = /^\/(\S+)(?:\s+([^]*))?$/.exec(text) ?? [];
-    if (!name || !thread.sessionId) return false;
+    if (!name || !thread.sessionId || (thread.sessionHarnessId ?? thread.settings?.harnessId) !== thread.settings?.harnessId) return false;
     const command = (await this.#api.invoke('agent:listCommands', thread.projectId, thread.id)).find(each => each.name === name);
     if (command) await this.#api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args);
     return command !== undefined;
@@ -188,7 +193,14 @@ export class Conversation {
     else this.#meetSession(event);
   }
 
+  /** How fast the answer is written, in tokens a second; nothing where that cannot be told. */
+  rateAt(now: number): number | undefined {
+    return liveRate(this.#clock.sample(this.#writing, now), this.#clock.charsPerToken);
+  }
+
   #follow(event: SessionEvent): void {
+    noteGeneration(this.#clock, event);
+    if (event.type === 'message.part.delta') this.#writing = GenerationClock.key(event.sessionId, event.messageId);
     switch (event.type) {
       case 'message.part.updated':
         this.#live = withPart(this.#live, event.part, this.#nextTime());

@@ -1,3 +1,4 @@
+import { noteGeneration } from '../../../lib/generation-clock.ts';
 import type { AgentEvent, MessageCompletedEvent, SessionStatusEvent, UsageUpdatedEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ChatEngine } from './chat-engine.ts';
@@ -9,7 +10,6 @@ import { endTurnOnIdle, parksIdle } from './driver-event-idle.ts';
 import { handlePartDelta, handlePartUpdated, signalWork } from './driver-event-parts.ts';
 import { SESSION_ACTIVITY_TIMEOUT_MS } from './engine-limits.ts';
 import { setSessionStatus, workingSince } from './session-status.ts';
-import { noteGeneration } from './turn-stamps.ts';
 import { announce, eventSource, inBackground, isRoot, isStopped } from './turn-signals.ts';
 import type { EventSource, TurnSignals } from './turn-signals.ts';
 

@@ -1,3 +1,4 @@
+import { GenerationClock } from '../../../lib/generation-clock.ts';
 import type { HistoryTailSummary } from '../../../lib/history-recap.ts';
 import { KeyedQueue } from '../../../lib/keyed-queue.ts';
 import { SingleFlight } from '../../../lib/single-flight.ts';
@@ -17,7 +18,6 @@ import type { PendingImageDescriptorDecision } from './image-descriptor-cards.ts
 import type { IdleWaiter } from './idle-signals.ts';
 import { CATALOG_PROBES } from './engine-limits.ts';
 import type { EngineServices } from './engine-services.ts';
-import { GenerationClock } from './generation-clock.ts';
 import type { ProviderCatalogSnapshot } from './provider-catalog-snapshot.ts';
 import { TokenUsageAttributionRecorder } from './token-attribution.ts';
 import type { TemporaryChatDisplay } from './temporary-chat-display.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { GenerationClock } from './generation-clock.ts';
-import { applyGenerationStamps, noteGeneration } from './turn-stamps.ts';
+import { liveRate, storedRate } from './generation-rate.ts';
+import type { AgentMessage } from './types/agent-message.ts';
 
 const key = GenerationClock.key('s', 'm');
 
@@ -58,16 +58,13 @@ test('counts of requests add up, those of a message replace each other, and impl
   expect(odd.charsPerToken).toBeNull();
 });
 
-test('an answer keeps its time only when most of it was seen being written', () => {
-  const clock = new GenerationClock();
-  const answer = (id: string): AgentMessage => ({ id, role: 'assistant', parts: [], createdAt: 0 });
-  const write = (messageId: string, at: number, length: number) => noteGeneration(
-    clock, { type: 'message.part.delta', sessionId: 's', messageId, partId: messageId, field: 'text', delta: 'x'.repeat(length) }, at);
-  for (const at of [0, 400, 800]) write('steady', at, 100);
-  for (const at of [0, 400]) write('flushed', at, 10);
-  write('flushed', 5_000, 5_000);
-  noteGeneration(clock, { type: 'session.idle', sessionId: 's' }, 5_000);
-  const messages = [answer('steady'), answer('flushed'), answer('unseen')];
-  applyGenerationStamps(clock, 's', messages);
-  expect(messages.map(({ generationMs }) => generationMs)).toEqual([1_050, undefined, undefined]);
+test('a speed is told while the model writes and when its answer is read again', () => {
+  const clock = clockOf([0, 100], [500, 100], [1_000, 200]);
+  expect(liveRate(clock.sample(key, 1_000), null)).toBe(100);
+  expect(liveRate(clockOf([0, 9_000]).sample(key, 500), null)).toBeUndefined();
+  const answer = (output: number, generationMs?: number) => (
+    { role: 'assistant', tokens: { output }, generationMs } as AgentMessage
+  );
+  expect(storedRate([answer(100, 1_000), answer(50, 500), answer(1_000)])).toBe(100);
+  expect(storedRate([answer(1_000)])).toBeUndefined();
 });

@@ -1,4 +1,6 @@
-import type { GenerationWindow } from '../../../lib/generation-rate.ts';
+import type { GenerationWindow } from './generation-rate.ts';
+import type { EngineEvent } from './types/agent-event.ts';
+import type { AgentPart } from './types/agent-message.ts';
 
 /** Silence that ends a burst of output. */
 export const GENERATION_BURST_GAP_MS = 2_000;
@@ -184,4 +186,33 @@ function spanOf({ lastSignalAt }: Entry, { start }: Burst, at: number, tailMs: n
 
 function isMeasurable({ chars, signals }: Burst, span: number): boolean {
   return signals >= MIN_BURST_SIGNALS && span >= MIN_BURST_MS && chars / span <= MAX_CHARS_PER_MS;
+}
+
+/** Takes the time of everything a model writes. Called with every event of a driver. */
+export function noteGeneration(clock: GenerationClock, event: EngineEvent, at = Date.now()): void {
+  switch (event.type) {
+    case 'message.part.delta':
+      return clock.noteDelta(GenerationClock.key(event.sessionId, event.messageId), at, event.partId, event.delta.length);
+    case 'message.part.updated': {
+      const written = writtenCharacters(event.part);
+      if (written !== undefined) clock.noteSnapshot(GenerationClock.key(event.sessionId, event.part.messageID), at, event.part.id, written);
+      return;
+    }
+    case 'usage.updated':
+    case 'message.completed': {
+      const key = GenerationClock.key(event.sessionId, event.messageId);
+      if (event.tokens) clock.noteReported(key, event.tokens.output, at);
+      if (event.type === 'message.completed') clock.completeRequest(key, at);
+      return;
+    }
+    case 'session.idle': return clock.settleSession(event.sessionId, at);
+    default:
+  }
+}
+
+/** A tool's results are not the model's words, but the call is. */
+function writtenCharacters(part: AgentPart): number | undefined {
+  if (part.type === 'text' || part.type === 'reasoning') return part.text.length;
+  if (part.type !== 'tool' || (part.state.status !== 'pending' && part.state.status !== 'running')) return undefined;
+  return JSON.stringify(part.state.input ?? '').length;
 }
