@@ -42,7 +42,7 @@ export class ChatEngineProvidersHarness extends EngineUnit {
 
   /** Those whose harness process may not be taken away unannounced. */
   busySessionsForHarness(harnessId: string): string[] {
-    const { sessionRegistry, sessionStatuses, pendingQuestions, state } = this.host;
+    const { sessionRegistry, sessionStatuses, pendingQuestions, state, units } = this.host;
     const registered = [...sessionRegistry.values()].filter(({ driverId }) => driverId === harnessId).map(({ sessionId }) => sessionId);
     const isBusy = (sessionId: string) => BUSY_STATES.includes(sessionStatuses.get(sessionId)?.state);
     const children = [...state.childSessionOwners].filter(([, { parentSessionId }]) => sessionRegistry.get(parentSessionId)?.driverId === harnessId);
@@ -51,7 +51,9 @@ export class ChatEngineProvidersHarness extends EngineUnit {
       ...[...pendingQuestions.values()].filter(({ driverId }) => driverId === harnessId).map(({ request }) => request.sessionId),
       ...[...state.pendingPermissions.values()].filter(({ driverId }) => driverId === harnessId).map(({ request }) => request.sessionId),
       ...children.map(([sessionId]) => sessionId).filter(isBusy),
-      ...registered.filter((sessionId) => state.completionWaiters.has(sessionId) || state.sessionIdleFinalizations.has(sessionId)),
+      ...registered.filter((sessionId) => (
+        state.completionWaiters.has(sessionId) || state.sessionIdleFinalizations.has(sessionId) || units.utilities?.turnGatewayId(sessionId) !== undefined
+      )),
     ])];
   }
 

@@ -25,11 +25,13 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
     const driverId = chosen ?? thread.settings?.harnessId ?? 'pi';
+    let step = 'resolution';
     try {
       const { driver, projectPath } = await this.host.resolve(projectId, driverId, threadId, chosen ? undefined : thread.settings?.accountId);
+      step = 'discovery';
       return driver.capabilities.commands ? await this.#commands(driver, projectPath) : [];
     } catch (error) {
-      log.info('Harness command discovery skipped', { driverId }, error);
+      log.info(`Harness command ${step} skipped`, { driverId }, error);
       return [];
     }
   }
@@ -44,6 +46,8 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     if (!thread?.sessionId) throw new Error('No active session for this thread');
     if (!thread.settings) throw new Error('Select a model before running a command');
     const { harnessId = 'pi', accountId } = thread.settings;
+    // The thread has changed its harness since its last turn.
+    if ((thread.sessionHarnessId ?? harnessId) !== harnessId) throw new Error('No active session for this thread');
     const { driver, projectPath } = await this.host.resolve(projectId, harnessId, threadId, thread.sessionAccountId ?? accountId);
     if (!driver.capabilities.commands || !driver.runCommand) throw new Error(`${driver.name} does not support slash commands`);
     const command = (await this.#commands(driver, projectPath)).find((known) => known.id === id);

@@ -52,6 +52,8 @@ test('a harness offers its skills and what works without its terminal', async ()
     ['pi:command:config', undefined], ['pi:skill:review', 'Reviews.'],
   ]);
   await expect(agents.runCommand(TEST_PROJECT, 't', 'pi:skill:review', '')).rejects.toThrow('No active session for this thread');
+  await engine.threadManager.setSessionId(TEST_PROJECT, 't', 'other', 'codex');
+  await expect(agents.runCommand(TEST_PROJECT, 't', 'pi:skill:review', '')).rejects.toThrow('No active session for this thread');
   await engine.threadManager.setSessionId(TEST_PROJECT, 't', 's', 'pi');
   await expect(agents.runCommand(TEST_PROJECT, 't', 'pi:command:vim', '')).rejects.toThrow('Command is not available in Scripted agent');
   await agents.runCommand(TEST_PROJECT, 't', 'pi:skill:review', ' src ');
