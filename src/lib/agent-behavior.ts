@@ -150,16 +150,21 @@ export function gatewayPerItemInstruction(codeMode: boolean): string {
 
 // Answers
 
+const CITING = ': to put work in front of the user, activate `tdl:cite-report` and call `cite_report` once with every path in one `paths` array (up to 60) before the final message, which draws one card per entry, and name a path in prose only when the answer is about that file\'s content.';
+
 /** For everyday conversations; no rule of the user's own shortens it. */
 export const RESPONSE_STYLE_INSTRUCTION = [
   'Answer plainly, as to one person across a table, without jargon, headings or label lines.',
   'Two short paragraphs are the whole reply and most answers need one: lead with the outcome, then only what the user must know, decide or do.',
   'Write no preamble, restated request, filler, hedging, closing summary, repetition, or narration of process and tool calls.',
-  `Never list changed files or paste paths as proof, because ${APP_NAME} shows a turn's changes in its own card and the commit message carries the detail: to put work in front of the user, activate \`tdl:cite-report\` and call \`cite_report\` once with every path in one \`paths\` array (up to 60) before the final message, which draws one card per entry, and name a path in prose only when the answer is about that file's content.`,
+  `Never list changed files or paste paths as proof, because ${APP_NAME} shows a turn's changes in its own card and the commit message carries the detail${CITING}`,
   'Tell a problem as what happened, its actual cause and what you changed, in that order, in one paragraph.',
   'Be terse by default, and expand only when the user explicitly asks for the full explanation, a walkthrough or the reasoning.',
   'This budget binds the reply and never the requested work: a requested specification, document, report or structured output keeps its full detail in that artifact.',
 ].join(' ');
+
+/** For turns without the utility that draws such cards. */
+export const RESPONSE_STYLE_WITHOUT_CITING = RESPONSE_STYLE_INSTRUCTION.replace(CITING, '.');
 
 /** Also part of the templates that the user can edit. */
 export const DIAGRAM_RULE = 'When a structure, a flow or a sequence is easier to see than to read, draw it as one small Mermaid diagram in a fenced `mermaid` block.';
@@ -177,7 +182,6 @@ export const BACKGROUND_AGENT_CONTROL_INSTRUCTION = [
   'Ask the user only through your question tool; a question in plain text does not wait for an answer.',
   'Run every command so that it ends by itself, without a pager, an editor or a prompt for input.',
   'Do not end your turn while work you started is still running, and never promise to come back later: nothing wakes you.',
-  'To show the user files or folders, activate the utility `tdl:cite-report` and cite them there instead of pasting their paths.',
   'A refused action is an answer: take a safe other way or say what you need, and do not look for a way around it.',
 ].join(' ');
 

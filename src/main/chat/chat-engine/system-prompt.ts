@@ -1,4 +1,6 @@
-import { MERMAID_OUTPUT_INSTRUCTION, RESPONSE_STYLE_INSTRUCTION, SPEC_BRAINSTORM_SYSTEM_PROMPT } from '../../../lib/agent-behavior.ts';
+import {
+  MERMAID_OUTPUT_INSTRUCTION, RESPONSE_STYLE_INSTRUCTION, RESPONSE_STYLE_WITHOUT_CITING, SPEC_BRAINSTORM_SYSTEM_PROMPT,
+} from '../../../lib/agent-behavior.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import type { PromptMode } from '../prompt-assembler/prompt-assembler.ts';
 
@@ -18,9 +20,10 @@ export interface TurnPromptPieces {
 export function composeTurnSystemPrompt(pieces: TurnPromptPieces): string {
   const { behaviorMode } = pieces;
   const answersPeople = behaviorMode === 'implement' || behaviorMode === 'chat';
+  const style = pieces.utilityInstructions ? RESPONSE_STYLE_INSTRUCTION : RESPONSE_STYLE_WITHOUT_CITING;
   return joined(
     pieces.behaviorPrompt, pieces.chatPrompt, pieces.assignmentCoordinatorSystemPrompt, pieces.assistantInstruction, pieces.memoryInstruction,
-    pieces.utilityInstructions, pieces.imageDescriptorNote, answersPeople && `${MERMAID_OUTPUT_INSTRUCTION}\n\n${RESPONSE_STYLE_INSTRUCTION}`,
+    pieces.utilityInstructions, pieces.imageDescriptorNote, answersPeople && `${MERMAID_OUTPUT_INSTRUCTION}\n\n${style}`,
   );
 }
 

@@ -34,6 +34,8 @@ test('each kind of turn has its own order of layers', () => {
   expect(composeTurnSystemPrompt({})).toBe('');
   expect(composeTurnSystemPrompt({ assistantInstruction: 'B', behaviorPrompt: 'A', behaviorMode: 'assistant' })).toBe('A\n\nB');
   expect(composeTurnSystemPrompt({ behaviorPrompt: 'A', behaviorMode: 'chat' })).toMatch(/^A\n\n.*Mermaid.*Answer plainly/s);
+  expect([undefined, 'Search the gateway.'].map((utilityInstructions) => composeTurnSystemPrompt({ utilityInstructions, behaviorMode: 'chat' }).includes('cite_report')))
+    .toEqual([false, true]);
   const brainstorm = composeBrainstormSystemPrompt({ activeBrainstormTurn: true, engineeringSpecPrompt: 'SPEC', behaviorPrompt: 'B' });
   expect(brainstorm).toMatch(/^You interview the user.*\n\nB\n\n/s);
   expect(brainstorm).not.toContain('SPEC');
