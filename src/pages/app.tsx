@@ -8,8 +8,6 @@ import { CloneDialog } from './first-start/clone-dialog.tsx';
 import { FirstStart } from './first-start/first-start.tsx';
 import { Palette } from './palette/palette.tsx';
 import { AgentConfirmation } from './scopes/agent-confirmation.tsx';
-import { ScopesView } from './scopes/scopes-view.tsx';
-import { SettingsView } from './settings/settings-view.tsx';
 import type { OpenThread } from './state/open-thread.ts';
 import { useSelected, useStore } from './state/store.ts';
 import { useWorkspace } from './state/workspace.ts';
@@ -17,12 +15,16 @@ import { HandoffDialog } from './terminal/handoff-dialog.tsx';
 import { ThreadList, ThreadsHead } from './threads/thread-list.tsx';
 import { CloseQuestion } from './ui/close-question.tsx';
 import { Confirm } from './ui/dialog.tsx';
+import { later } from './ui/later.tsx';
 import { NoticeList } from './ui/notice-list.tsx';
 import { Ready } from './ui/ready.tsx';
 import { StateLine, WorkingLine } from './ui/state-line.tsx';
 import { useFolderDrop } from './ui/use-folder-drop.ts';
 import { useShortcuts } from './ui/use-shortcuts.ts';
 import { Rail, RailHead } from './cards/rail.tsx';
+
+const ScopesView = later(async () => (await import('./scopes/scopes-view.tsx')).ScopesView);
+const SettingsView = later(async () => (await import('./settings/settings-view.tsx')).SettingsView);
 
 export function App() {
   const workspace = useWorkspace();
