@@ -21,6 +21,10 @@ test.each([
     call('TaskCreate', { subject: 'Drop' }, '{"id":"8"}', 'c2'), call('TaskUpdate', { taskId: '7', status: 'running' }),
     call('TaskUpdate', { taskId: '8', status: 'deleted' }), call('TaskUpdate', { taskId: '9', status: 'done' }),
   ], '7:in_progress:Build it'],
+  ['single tasks, numbered in words', [
+    call('TaskCreate', { subject: 'Build' }, 'Task #1 created successfully: Build', 'c1'), call('TaskCreate', { subject: 'Test' }, 'Task #2 created successfully: Test', 'c2'),
+    call('TaskUpdate', { taskId: '1', status: 'completed' }, 'Updated task #1 status'), call('TaskList', {}, '#1 [completed] Build'),
+  ], '1:completed:Build|2:pending:Test'],
 ] as const)('%s', (_name, parts, signature) => {
   expect(list(...parts)).toBe(signature);
 });

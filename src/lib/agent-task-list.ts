@@ -24,6 +24,8 @@ export type TaskMap = Map<string, AgentTaskItem>;
 const LIST_FIELDS = ['todos', 'todo_list', 'todoList', 'checklist', 'plan', 'plan_update', 'planUpdate', 'items', 'tasks', 'steps'] as const;
 const WRAPPER_FIELDS = ['input', 'arguments', 'payload', 'data'] as const;
 const LABEL_FIELDS = ['content', 'step', 'text', 'title', 'task', 'name', 'label', 'summary', 'description'] as const;
+/** Some harnesses tell the new task's id in words alone. */
+const CREATED_TASK = /^Task #(\S+) created/;
 /** Cancelled work no longer runs, so it is over. */
 const COMPLETED_WORDS: ReadonlySet<string> = new Set(['completed', 'complete', 'done', 'cancelled', 'canceled']);
 const ACTIVE_WORDS: ReadonlySet<string> = new Set(['in_progress', 'inprogress', 'active', 'running', 'doing']);
@@ -55,7 +57,7 @@ export function applyTodoPart(tasks: TaskMap, part: ToolPart): void {
 export function applyTaskCreate(tasks: TaskMap, { callID, state }: ToolPart): void {
   const output = parseObject(state.output);
   const created = isRecord(output['task']) ? output['task'] : {};
-  const id = firstText(created, 'id') ?? firstText(output, 'id') ?? firstText(state.input, 'taskId', 'task_id') ?? callID;
+  const id = firstText(created, 'id') ?? firstText(output, 'id') ?? CREATED_TASK.exec(state.output ?? '')?.[1] ?? firstText(state.input, 'taskId', 'task_id') ?? callID;
   const label = firstText(created, 'subject') ?? firstText(state.input, 'subject', 'activeForm', 'description');
   if (!label) return;
   // Until its result came, the task was known by its call.

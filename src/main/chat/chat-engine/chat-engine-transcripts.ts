@@ -40,9 +40,10 @@ export class ChatEngineTranscripts extends EngineUnit {
     return this.#catalogModel(projectId, providerId, modelId)?.contextWindow;
   }
 
-  /** What a prompt for the model may hold, in tokens. */
-  selectedModelInputBudget(projectId: string, providerId?: string, modelId?: string): number {
-    const { contextWindow = 0, maxOutputTokens } = this.#catalogModel(projectId, providerId, modelId) ?? {};
+  /** What a prompt for the model may hold, in tokens. The user may have chosen another window than the catalog's. */
+  selectedModelInputBudget(projectId: string, providerId?: string, modelId?: string, chosenWindow?: number): number {
+    const { contextWindow: listedWindow = 0, maxOutputTokens } = this.#catalogModel(projectId, providerId, modelId) ?? {};
+    const contextWindow = chosenWindow ?? listedWindow;
     // Some catalogs give the whole window as a model's output.
     const outputTokens = maxOutputTokens !== undefined && maxOutputTokens < contextWindow / 2 ? maxOutputTokens : undefined;
     return computePromptBudget({ contextWindow, outputTokens }).availableInputTokens;

@@ -23,7 +23,7 @@ export async function buildHistoryRecap(
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread) return '';
   const { settings, sessionId } = thread;
-  const modelBudget = host.units.transcripts.selectedModelInputBudget(projectId, settings?.providerId, settings?.modelId);
+  const modelBudget = host.units.transcripts.selectedModelInputBudget(projectId, settings?.providerId, settings?.modelId, settings?.contextWindow);
   const recap = Math.min(maxInputTokens ?? modelBudget, recapTokenBudget(modelBudget));
   const budgets: RecapBudgets = { recap, tail: Math.min(recap, handoffTailTokenBudget(modelBudget)) };
 

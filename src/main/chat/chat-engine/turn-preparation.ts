@@ -1,5 +1,5 @@
 import { messageId, uuidv7 } from '../../../lib/ids.ts';
-import { computePromptBudget, composeBudgetedSend } from '../../../lib/prompt-budget.ts';
+import { composeBudgetedSend } from '../../../lib/prompt-budget.ts';
 import { isAssistantSetupThread } from '../../../lib/thread-roles.ts';
 import type { ThreadStatus } from '../../../lib/thread-status.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
@@ -107,7 +107,7 @@ async function composePrompt(
   const { projectId, threadId, settings } = request;
   const { units } = host;
   const { scope, mode } = kindOfTurn(request);
-  const budget = inputBudget(host, projectId, settings);
+  const budget = units.transcripts.selectedModelInputBudget(projectId, settings.providerId, settings.modelId, settings.contextWindow);
   const [behaviorPrompt, recapText] = await Promise.all([
     units['turns-dispatch'].getBehaviorPrompt(projectId, threadId, runtime.projectPath, mode, settings, scope, message.id),
     units.transcripts.buildHistoryRecap(projectId, threadId, runtime.driverId, budget, message.id),
@@ -183,11 +183,6 @@ function kindOfTurn({ projectId, settings, specAction }: DispatchRequest): { sco
   if (projectId === ASSISTANT_SPACE_ID) return { mode, scope: 'assistant' };
   if (isChat(projectId)) return { mode, scope: settings.fileSystemMode ? 'file-system-chat' : 'inbox-chat' };
   return { mode, scope: 'project-thread' };
-}
-
-function inputBudget(host: ChatEngine, projectId: string, { contextWindow, providerId, modelId }: ThreadSettings): number {
-  const known = contextWindow ?? host.units.transcripts.modelContextWindow(projectId, providerId, modelId);
-  return computePromptBudget({ contextWindow: known }).availableInputTokens;
 }
 
 async function pictureInstruction({ state, log }: ChatEngine, thread: Thread): Promise<string | undefined> {
