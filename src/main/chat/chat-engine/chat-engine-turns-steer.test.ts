@@ -65,6 +65,16 @@ test('words that still wait when the turn ends open the next one', async () => {
   expect((await thread.stored()).filter((id) => id === 'm1')).toHaveLength(1);
 });
 
+test('words that open no turn do not hold up those behind them', async () => {
+  await using thread = await working();
+  thread.turn.tool('bash');
+  for (const id of ['m1', 'm2']) await thread.steer(`Words ${id}`, id);
+  const send = thread.driver.sendPrompt.bind(thread.driver);
+  thread.driver.sendPrompt = (path, options) => (options.userMessageId === 'm1' ? Promise.reject(new Error('The agent is gone.')) : send(path, options));
+  thread.turn.idle();
+  await vi.waitFor(() => expect(thread.steers().slice(2)).toEqual(['steer.released m1', 'steer.delivered m2']));
+});
+
 test('a stop lets go of waiting words and keeps them in the conversation', async () => {
   await using thread = await working();
   thread.turn.tool('bash');

@@ -90,6 +90,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       } catch (error) {
         this.host.log.error(mode === 'mid-turn' ? 'Held steer delivery failed:' : 'Held steer after-turn delivery failed:', error);
         this.#announce('steer.released', root, steer);
+        // No turn opened that could take the later ones in.
+        if (mode === 'after-turn') return this.flushHeldSteers(root, mode);
       }
     }
   }
