@@ -56,10 +56,10 @@ function List({ list }: { list: Tokens.List }) {
 function Table({ table }: { table: Tokens.Table }) {
   const cells = (row: readonly Tokens.TableCell[], Cell: 'th' | 'td') => row.map((cell, index) => <Cell key={index} className={cell.align ?? undefined}>{inline(cell.tokens)}</Cell>);
   return (
-    <table>
+    <div className="table"><table>
       <thead><tr>{cells(table.header, 'th')}</tr></thead>
       <tbody>{table.rows.map((row, index) => <tr key={index}>{cells(row, 'td')}</tr>)}</tbody>
-    </table>
+    </table></div>
   );
 }
 
