@@ -11,7 +11,7 @@ test.each([
     'cua-driver call click', '"cua-driver.exe" serve', 'run(["cua-driver", "mcp"])', 'python -c \'subprocess.run([x, "serve"]) # cua-driver\'',
   ], ['cua-driver --version', 'echo cua-driver', 'ls call']],
   ['stopping processes', unmanagedProcessKillReason, [
-    'kill 123', '/bin/kill -9 123', 'timeout 5 kill 1', 'env A=1 pkill node', 'fuser -k 3000/tcp', 'bash -c "kill 123"', 'find . -name x -exec kill {} \\;', 'echo $(kill 1)',
+    'kill 123', '/bin/kill -9 123', 'timeout 5 kill 1', 'sudo -i kill 1', 'env A=1 pkill node', 'fuser -k 3000/tcp', 'bash -c "kill 123"', 'find . -name x -exec kill {} \\;', 'echo $(kill 1)',
     'echo `kill 1`', 'lsof -ti :3000 | xargs kill', 'python3 <<EOF\nimport os\nos.kill(1, 9)\nEOF', 'node -e "process.kill(12)"', 'cd x && killall node', deep(6),
   ], ['kill -l', 'kill -0 123', 'echo kill', 'cat <<EOF\nkill 1\nEOF', 'git commit -m "kill the old path"', '# kill 1', 'npm test', 'grep -rn "process.kill(" src']],
   ['browsers', unmanagedBrowserShellReason, [

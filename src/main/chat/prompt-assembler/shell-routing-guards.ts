@@ -104,7 +104,8 @@ export function unmanagedProcessKillReason(toolName: string, input: ToolInput): 
     const rest = words.slice(at + 1);
     if (STOPS.has(head)) return !(head === 'kill' && rest.some((word) => ['-l', '-L', '-0', '--list', '--signal=0'].includes(word)));
     if (head === 'fuser' && rest.some((word) => /^-[a-z]*k[a-z]*$/i.test(word))) return true;
-    if (at > 0 && rest.some((word) => STOPS.has(programOf(word)))) return true;
+    // What looks like the value of a wrapper's option may be its program.
+    if (at > 0 && words.some((word) => STOPS.has(programOf(word)))) return true;
     const action = words.findIndex((word) => ['-exec', '-execdir', '-ok', '-okdir'].includes(word));
     if (action >= 0 && stopsInWords(words.slice(action + 1), depth + 1)) return true;
     return RUNNERS.test(head) && rest.some((word) => {
