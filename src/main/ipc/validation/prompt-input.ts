@@ -1,7 +1,6 @@
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { HarnessCommand, ScopedHarnessCommand } from '../../../lib/types/driver.ts';
-import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { PromptReference } from '../../../lib/types/prompt-reference.ts';
 import { isRecord, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 
@@ -63,16 +62,4 @@ export function scopeHarnessCommands(harnessId: string, commands: readonly Harne
     if (!scoped.has(id)) scoped.set(id, { id, harnessId, name, source, ...(description && { description }) });
   }
   return [...scoped.values()];
-}
-
-/** The catalogs of harnesses that can run on this machine now. */
-export async function filterInstalledProviderCatalogs(
-  catalogs: readonly ProviderCatalog[], isInstalled: (harnessId: string) => Promise<boolean>,
-): Promise<ProviderCatalog[]> {
-  const installed = new Set<string>();
-  // One after another: each look may start a shell.
-  for (const harnessId of new Set(catalogs.map((catalog) => catalog.harnessId))) {
-    if (await isInstalled(harnessId)) installed.add(harnessId);
-  }
-  return catalogs.filter(({ harnessId }) => installed.has(harnessId));
 }
