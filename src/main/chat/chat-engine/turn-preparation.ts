@@ -179,8 +179,8 @@ function forgetEarlierWaits(host: ChatEngine, sessionId: string): void {
 }
 
 function kindOfTurn({ projectId, settings, specAction }: DispatchRequest): { scope: ExecutionScope; mode: PromptMode } {
+  if (projectId === ASSISTANT_SPACE_ID) return { mode: 'assistant', scope: 'assistant' };
   const mode = specAction === 'implement' ? 'implement' : 'chat';
-  if (projectId === ASSISTANT_SPACE_ID) return { mode, scope: 'assistant' };
   if (isChat(projectId)) return { mode, scope: settings.fileSystemMode ? 'file-system-chat' : 'inbox-chat' };
   return { mode, scope: 'project-thread' };
 }

@@ -42,6 +42,18 @@ test('each kind of turn has its own order of layers', () => {
   expect(composeBrainstormSystemPrompt({ prdDiscussionPrompt: 'PRD', assignmentMode: true })).not.toContain('Divide the specified work');
 });
 
+test('an assistant answers in a voice of its own', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testEngine([driver]);
+  const { engine } = started;
+  await started.createThread('t');
+  engine.database.run("INSERT INTO projects (id, name, path, hidden, thread_limit, created_at, updated_at) VALUES ('assistant', 'Assistants', '', 1, 70, 0, 0)");
+  await engine.threadManager.createThread({ id: 'a', projectId: 'assistant', providerId: 'test', title: 'New thread', settings: { harnessId: 'pi' } });
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Hi');
+  await engine.sendPrompt('assistant', 'a', { harnessId: 'pi' }, 'Hi');
+  expect(driver.prompts.map(({ systemPrompt }) => systemPrompt?.includes('Answer plainly'))).toEqual([true, false]);
+});
+
 test('news about moved folders goes in front of the words, and the stored message shows it', async () => {
   await using started = await testEngine([new ScriptedDriver()]);
   const { engine } = started;
