@@ -54,7 +54,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
       windows, backgroundIo, projectFilesService, agentProcesses, ...harnessStores, ...usage,
       appServices: appServiceRegistry,
       openPages: () => windows.all().map(({ contents }) => ({
-        isDestroyed: () => contents.isDestroyed(), pid: contents.getProcessId(), kind: 'window', title: APP_NAME, url: contents.getURL(),
+        isDestroyed: () => contents.isDestroyed(), pid: contents.getProcessId(), kind: 'window', title: APP_NAME, url: '',
       })),
       generatedArtifactService: new GeneratedArtifactService(storage),
       openUsage: new OpenUsageClient(),
