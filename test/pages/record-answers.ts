@@ -32,6 +32,9 @@ export function recordAnswers(): Handlers {
       totals: { files: 3, additions: 64, deletions: 72 }, uncommittedTotals: { files: 1, additions: 12, deletions: 3 }, checkCounts: { passed: 2, failed: 1, aborted: 0 },
       truncated: { commits: false, files: false, uncommitted: false },
     }),
+    'thread:harnessUsage': (projectId, threadId) => [
+      { projectId, threadId, harnessId: 'claude-code', providerId: 'anthropic', modelId: 'opus', messageCount: 9, costUsd: 0.43, durationMs: 0, firstUsedAt: 0, lastUsedAt: 0, pricedCostEvents: 9, unavailableCostEvents: 0, tokens: { input: 4_200, output: 6_100, reasoning: 0, cacheRead: 180_000, cacheWrite: 0, total: 190_300 } },
+    ],
     'plan:get': (_projectId, id) => plans.get(id) ?? null,
     'plan:save': (_projectId, threadId, content) => {
       const plan = { threadId, content, approved: false, createdAt: Date.now() };

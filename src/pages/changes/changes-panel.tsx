@@ -24,7 +24,7 @@ export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Th
   const pick = <TurnPick changes={changes} turns={turns ?? []} turn={whole ? undefined : turn} />;
   if (whole) return <><div className="sum">{pick}</div><RunReceiptView thread={thread} /></>;
   if (!turns) return <div className="dock-state"><WorkingLine>Reading the changes</WorkingLine></div>;
-  if (!turn || path === undefined) return <div className="dock-state"><StateLine mark="todo" action={<button type="button" className="plain" onClick={() => changes.whole.set(true)}>Commits and commands</button>}>No turn has changed a file yet.</StateLine></div>;
+  if (!turn || path === undefined) return <div className="dock-state"><StateLine mark="todo" action={<button type="button" className="plain" onClick={() => changes.whole.set(true)}>Commits and commands</button>}>No file changed yet.</StateLine></div>;
   const total = totalOf(turn.changes);
   return (
     <>

@@ -7,6 +7,7 @@ import { count } from '../ui/count.ts';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 import { NewScope } from './new-scope.tsx';
+import { NoRepository } from './no-repository.tsx';
 import { ScopeSection } from './scope-section.tsx';
 import { WorktreeDefaults } from './worktree-defaults.tsx';
 
@@ -28,6 +29,7 @@ export function ScopesView({ project }: { project: Project }) {
       </div></header>
       <main className="talk settings"><div className="scroll" onKeyDown={moveThroughItems}><div><div className="col wide scopes">
         <p className="fact">A scope is a place where threads work: the project’s folder, or a branch with files of its own.</p>
+        {!hasGit && project.source === 'local' && <NoRepository project={project} />}
         {!board && <WorkingLine>Reading the scopes</WorkingLine>}
         {board?.buckets.filter(bucket => archived || bucket.archivedAt === undefined).map(bucket => <ScopeSection key={bucket.id} project={project} board={board} bucket={bucket} />)}
         {hidden.length > 0 && <button type="button" className="quiet" onClick={() => setArchived(!archived)}>{archived ? 'Hide the archived scopes' : `Show ${count(hidden.length, 'archived scope')}`}</button>}

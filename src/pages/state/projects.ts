@@ -124,8 +124,11 @@ export class Projects {
 
   async archive(id: string): Promise<void> {
     await this.#notices.attempt(async () => {
+      const name = this.get(id)?.name ?? 'The project';
       await this.#api.invoke('archive:set', 'project', id, true);
       this.list.update(list => list?.filter(project => project.id !== id) ?? null);
+      const restore = () => this.#notices.attempt(() => this.#api.invoke('archive:set', 'project', id, false));
+      this.#notices.add({ kind: 'info', message: `“${name}” is archived with its threads.`, action: { label: 'Bring it back', run: () => void restore() } });
     });
   }
 

@@ -1,11 +1,17 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
-import type { Project } from '../../lib/types/project.ts';
+import type { Project, ProjectDeletionPhase, ProjectDeletionProgress } from '../../lib/types/project.ts';
 import { lossesOf } from '../scopes/scope-facts.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+
+const STEPS: Record<ProjectDeletionPhase, string> = {
+  folder: 'Deleting the folder', browsers: 'Closing its pages', threads: 'Deleting its threads', project: 'Deleting the project', cleanup: 'Freeing its room on the disk',
+};
+
+const stepOf = ({ phase, done, total }: Extract<ProjectDeletionProgress, { status: 'progress' }>): string => `${STEPS[phase]}${total ? `, ${done ?? 0} of ${total}` : ''}`;
 
 /** Asks how much of a project goes, after a look at the work trees that would go with it. */
 export function DeleteProject({ project, onClose }: { project: Project; onClose: () => void }) {
@@ -17,6 +23,10 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
     return buckets.some(({ root }) => isManagedScopeRoot(root)) ? api.invoke('scope:worktree:preflight', 'delete-project-worktrees', scopes) : null;
   });
   const worktrees = answer?.value;
+  const [progress, setProgress] = useState<string | null>(null);
+  useEffect(() => api.on('project:deletionProgress', news => {
+    if (news.projectId === project.id) setProgress(news.status === 'progress' ? stepOf(news) : null);
+  }), [api, project.id]);
   return (
     <FormDialog harmful title={`Delete ${project.name}?`} confirm="Delete" ready={worktrees !== undefined} onClose={onClose} onSubmit={() => projects.delete(project.id, withFolder, worktrees?.confirmationId)}>
       <p className="why">Its threads, their conversations and the record of their changes go for good.{!withFolder && ' The folder stays as it is.'}</p>
@@ -24,6 +34,7 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       {worktrees && <p className="why">The work trees of its scopes go too.</p>}
       {worktrees && lossesOf(worktrees, false).map(line => <p key={line} className="why"><b>{line}</b></p>)}
       {project.source === 'local' && project.path && <Tick checked={withFolder} onChange={setWithFolder} note={project.path}>Delete the folder from the disk too</Tick>}
+      {progress && <p className="why" role="status">{progress}</p>}
     </FormDialog>
   );
 }

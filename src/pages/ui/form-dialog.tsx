@@ -1,5 +1,5 @@
 import { Dialog } from '@base-ui/react/dialog';
-import { useState, type ReactNode } from 'react';
+import { useRef, useState, type ReactNode } from 'react';
 
 /** A few fields in front of the page. It closes when `onSubmit` is done, or stays when that answers false. */
 export function FormDialog({ title, confirm, harmful = false, ready = true, onSubmit, onClose, children }: {
@@ -13,6 +13,7 @@ export function FormDialog({ title, confirm, harmful = false, ready = true, onSu
   children: ReactNode;
 }) {
   const [busy, setBusy] = useState(false);
+  const safe = useRef<HTMLButtonElement>(null);
   const submit = () => {
     if (!ready || busy) return;
     setBusy(true);
@@ -22,12 +23,12 @@ export function FormDialog({ title, confirm, harmful = false, ready = true, onSu
     <Dialog.Root open onOpenChange={open => { if (!open) onClose(); }}>
       <Dialog.Portal>
         <Dialog.Backdrop className="backdrop" />
-        <Dialog.Popup className="dialog form-dialog">
+        <Dialog.Popup className="dialog form-dialog" initialFocus={harmful ? safe : undefined}>
           <Dialog.Title>{title}</Dialog.Title>
           <form onSubmit={event => { event.preventDefault(); if (!harmful) submit(); }}>
             {children}
             <div className="answers">
-              {harmful && <Dialog.Close className="primary">Cancel</Dialog.Close>}
+              {harmful && <Dialog.Close ref={safe} className="primary">Cancel</Dialog.Close>}
               <button type={harmful ? 'button' : 'submit'} className={harmful ? 'plain' : 'primary'} disabled={!ready || busy} onClick={harmful ? submit : undefined}>{confirm}</button>
               {!harmful && <Dialog.Close className="quiet">Cancel</Dialog.Close>}
             </div>

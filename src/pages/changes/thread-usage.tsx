@@ -1,0 +1,23 @@
+import type { Thread } from '../../lib/types/thread.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { money, tokens } from '../ui/amounts.ts';
+import { useAnswer } from '../ui/use-answer.ts';
+
+/** What the thread has used of each agent. */
+export function ThreadUsage({ thread }: { thread: Thread }) {
+  const { api, harnesses } = useWorkspace();
+  const rows = useStore(harnesses.rows) ?? [];
+  const used = useAnswer(thread.id, () => api.invoke('thread:harnessUsage', thread.projectId, thread.id), thread.status)?.value;
+  if (!used?.length) return null;
+  return (
+    <section aria-label="Used">
+      <h2>Used<span className="fact">{tokens(used.reduce((sum, each) => sum + each.tokens.total, 0))} tokens</span><span className="push" /><span className="fact">{money(used.reduce((sum, { costUsd }) => sum + costUsd, 0))}</span></h2>
+      {used.map(({ harnessId, providerId, modelId, tokens: { total }, costUsd }) => (
+        <div key={`${harnessId} ${providerId}`} className="done-line">
+          <span className="cut">{rows.find(({ id }) => id === harnessId)?.name ?? harnessId}<span className="dir">{modelId}</span></span><span className="fact">{tokens(total)}</span><span className="fact cost">{money(costUsd)}</span>
+        </div>
+      ))}
+    </section>
+  );
+}
