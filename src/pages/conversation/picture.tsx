@@ -1,3 +1,4 @@
+import { Dialog } from '@base-ui/react/dialog';
 import { Paperclip } from 'lucide-react';
 import { useState } from 'react';
 import { useOpenFolder } from '../files/use-open-folder.ts';
@@ -6,18 +7,31 @@ import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
 import { pictureAddress, pictureName } from './picture-address.ts';
 import { useOpenThread } from './use-open-thread.ts';
 
-/** A picture by its path or address. One that can't be had is a name. */
-export function Picture({ source, name, className = 'picture' }: { source: string; name: string; className?: string }) {
+/** A picture by its path or address, which a click shows in full. One that can't be had is a name. */
+export function Picture({ source, name, small = false }: { source: string; name: string; small?: boolean }) {
   const { api, navigation, notices } = useWorkspace();
   const address = pictureAddress(source, useOpenThread());
   const folder = useOpenFolder();
   const [missing, setMissing] = useState('');
-  if (!address || missing === address.url) return <span className="file" title={source.startsWith('data:') ? name : source}><Paperclip className="i" />{name}</span>;
+  const [isLarge, setLarge] = useState(false);
+  if (!address || missing === address.url) return <span className="file" title={source.startsWith('data:') ? name : source}><Paperclip className="i" /><span className="cut">{name}</span></span>;
   const { url, path } = address;
   const entries: MenuEntry[] = [
+    { label: 'Show it in full', run: () => setLarge(true) },
     ...(folder && path ? [{ label: 'Show it in the files', run: () => { navigation.openDock('files'); void folder.tree.reveal(path); void folder.files.show(path); } }] : []),
-    ...(url.startsWith('appfile:') ? [{ label: 'Save a copy…', run: () => void notices.attempt(() => api.invoke('dialog:saveCopy', { url, suggestedName: pictureName(source) })) }] : []),
+    ...(url.startsWith('appfile:') ? [{ label: 'Save a copy…', apart: true, run: () => void notices.attempt(() => api.invoke('dialog:saveCopy', { url, suggestedName: pictureName(source) })) }] : []),
   ];
-  const picture = <img className={className} src={url} alt={name} title={name} onError={() => setMissing(url)} />;
-  return entries.length ? <ContextMenu entries={entries}>{picture}</ContextMenu> : picture;
+  return (
+    <>
+      <ContextMenu entries={entries}>
+        <button type="button" className={small ? 'picture small' : 'picture'} title={name} onClick={() => setLarge(true)}><img src={url} alt={name} onError={() => setMissing(url)} /></button>
+      </ContextMenu>
+      <Dialog.Root open={isLarge} onOpenChange={setLarge}>
+        <Dialog.Portal>
+          <Dialog.Backdrop className="backdrop" />
+          <Dialog.Popup className="large-picture" aria-label={name}><Dialog.Close aria-label="Close"><img src={url} alt={name} /></Dialog.Close></Dialog.Popup>
+        </Dialog.Portal>
+      </Dialog.Root>
+    </>
+  );
 }

@@ -50,16 +50,20 @@ function Standstill({ thread, status, conversation, turn }: { thread: Thread; st
   const paused = thread.status === 'working-paused';
   const broken = brokeOff(thread);
   if (!paused && !broken && status?.state !== 'error' && thread.status !== 'failed') return null;
-  // The reason stands in the answer when the agent got that far.
-  const told = turn?.items.some(item => item.kind === 'error');
-  const reason = issue?.message ?? (told ? undefined : refusal ?? thread.lastError) ?? (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
+  // The reason stands in the answer when the agent got that far, and need not be said twice.
+  const told = turn?.items.findLast(item => item.kind === 'error')?.text;
+  const reason = (issue?.message === told ? undefined : issue?.message) ?? (told ? undefined : refusal ?? thread.lastError) ?? (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
   const again = issue?.autoResumeAt ?? issue?.retryAt;
+  const dismiss = () => void notices.attempt(async () => {
+    await api.invoke('agent:dismissSessionError', thread.projectId, thread.id);
+    conversation.status.set(null);
+  });
   const retry = () => void notices.attempt(() => api.invoke('agent:retry', thread.projectId, thread.id));
   return (
     <Strip mark={paused ? 'pause' : broken ? 'stop' : 'fail'}>
       <span className="now cut" title={issue?.rawError ?? reason}>{reason}{paused && again && ` Goes on by itself at ${atTime(again)}.`}</span>
       <span className="push" />
-      {status?.state === 'error' && <button type="button" className="quiet" onClick={() => void notices.attempt(() => api.invoke('agent:dismissSessionError', thread.projectId, thread.id))}>Dismiss</button>}
+      {status?.state === 'error' && <button type="button" className="quiet" onClick={dismiss}>Dismiss</button>}
       {paused && issue && isUsageResetWaitIssue(issue) && <SavedReset thread={thread} />}
       <button type="button" className="plain" onClick={retry}>{broken ? 'Continue' : 'Try again'}</button>
     </Strip>

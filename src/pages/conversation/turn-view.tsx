@@ -1,4 +1,3 @@
-import { Paperclip } from 'lucide-react';
 import { memo, useMemo, type ReactNode } from 'react';
 import type { AgentTaskItem } from '../../lib/agent-task-list.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
@@ -36,16 +35,18 @@ interface Props {
   leftAt?: number | null;
   /** It belongs to no thread's conversation, whose messages can be worked with. */
   aside?: boolean;
+  /** What can be done with the question there. */
+  actions?: ReactNode;
   children?: ReactNode;
 }
 
-export const StretchView = memo(function StretchView({ stretch, ask, opened, goesOn, first, folder, changes, changed, running, asked, leftAt = null, aside = false, children }: Props) {
+export const StretchView = memo(function StretchView({ stretch, ask, opened, goesOn, first, folder, changes, changed, running, asked, leftAt = null, aside = false, actions, children }: Props) {
   const all = useMemo(() => asRead(stretch.items), [stretch]);
   const items = asked?.size ? all.filter(item => item.kind !== 'tool' || !asked.has(item.part.callID)) : all;
   const unseen = leftAt === null ? -1 : items.findIndex(item => item.time > leftAt);
   return (
     <article className={['turn', first && 'begins', goesOn && 'goes-on'].filter(Boolean).join(' ')}>
-      {opened?.ask && <Question turn={{ ...opened, ask: opened.ask }} aside={aside} />}
+      {opened?.ask && <Question turn={{ ...opened, ask: opened.ask }} aside={aside} actions={actions} />}
       {ask && <Passed ask={ask} />}
       <div className="col">
         {items.map((item, index) => [
@@ -60,7 +61,7 @@ export const StretchView = memo(function StretchView({ stretch, ask, opened, goe
 });
 
 /** A whole turn, for conversations that stay short. */
-export function TurnView({ turn, first, children, ...rest }: Pick<Props, 'first' | 'folder' | 'running' | 'aside' | 'children'> & { turn: Turn }) {
+export function TurnView({ turn, first, children, ...rest }: Pick<Props, 'first' | 'folder' | 'running' | 'aside' | 'actions' | 'children'> & { turn: Turn }) {
   const last = turn.stretches.length - 1;
   return turn.stretches.map((stretch, index) => (
     <StretchView key={stretch.id} stretch={stretch} ask={turn.ask} opened={index ? undefined : turn} goesOn={index < last} first={first && !index} {...rest}>{index === last && children}</StretchView>
@@ -74,13 +75,13 @@ function Passed({ ask }: { ask: Ask }) {
   return <div className="passed" aria-hidden="true"><div className="in"><div className="col"><p data-text={wordsOf(ask).split('\n', 1)[0]} /><span className="fact" data-text={atTime(ask.message.createdAt)} /></div></div></div>;
 }
 
-function Question({ turn, aside }: { turn: Turn & { ask: Ask }; aside: boolean }) {
+function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: boolean; actions: ReactNode }) {
   const { ask } = turn;
   return (
     <div className="ask"><div className="col">
       {ask.quote && <span className="quote fact cut" title={ask.quote.excerpt}>To {ask.quote.speakerName}: {ask.quote.excerpt}</span>}
-      <p>{wordsOf(ask)}</p><span className="fact" title={turn.rate === undefined ? undefined : `Answered at ${Math.round(turn.rate)} tokens a second`}>{!aside && <AskActions turn={turn} />}{atTime(ask.message.createdAt)}</span>
-      {ask.files.length > 0 && <div className="files">{ask.files.map(file => <span key={file.id} className="file"><Paperclip className="i" />{file.filename ?? 'File'}</span>)}</div>}
+      <p>{wordsOf(ask)}</p><span className="fact" title={turn.rate === undefined ? undefined : `Answered at ${Math.round(turn.rate)} tokens a second`}>{aside ? actions : <AskActions turn={turn} />}{atTime(ask.message.createdAt)}</span>
+      {ask.files.length > 0 && <div className="files">{ask.files.map(file => <Picture key={file.id} source={file.url} name={file.filename ?? 'File'} small />)}</div>}
       {!aside && <HeldSteer ask={ask} />}
     </div></div>
   );
