@@ -72,7 +72,7 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   boot.add('services', 'background life', () => state.backgroundLifecycle?.start());
   boot.add('services', 'power', () => startPowerServices({ state, services, sessionBus, pipeline }));
   boot.add('services', 'notifications', () => startNotifications({ shell, external, sessionBus, services, mainWindow, pipeline }));
-  await boot.run();
+  await boot.run(recovered);
   reportWhenComplete();
 }
 

@@ -2,6 +2,8 @@ import { expect, it } from 'vitest';
 import { createBootstrapState } from './boot-state.ts';
 import { PostPaintBoot } from './post-paint-boot.ts';
 
+const recovered = async (): Promise<void> => {};
+
 it('starts services in their order, without the ones that fail, and none once the app quits', async () => {
   const done: string[] = [];
   const state = createBootstrapState();
@@ -10,11 +12,24 @@ it('starts services in their order, without the ones that fail, and none once th
   boot.add('services', 'broken', () => Promise.reject(new Error('no microphone')));
   boot.add('services', 'search', () => done.push(`search, ${state.featuresReady}`));
   boot.add('foundations', 'vault', async () => done.push('vault'));
-  await Promise.all([boot.run(), boot.ready]);
+  await Promise.all([boot.run(recovered), boot.ready]);
   expect([done, state.featuresReady, state.startupServicesFailed]).toEqual([['vault', 'search, false', 'sweep'], true, true]);
 
   const quitting = new PostPaintBoot({ state: { ...state, quitCleanupStarted: true }, windows: { all: () => [] } });
   quitting.add('services', 'late', () => done.push('late'));
-  await quitting.run();
+  await quitting.run(recovered);
   expect(done).toHaveLength(3);
+});
+
+it('waits until a lost page is mended', async () => {
+  const done: string[] = [];
+  const mended = Promise.withResolvers<void>();
+  const state = { ...createBootstrapState(), startupRecovery: true };
+  const boot = new PostPaintBoot({ state, windows: { all: () => [] } });
+  boot.add('services', 'search', () => done.push('search'));
+  const running = boot.run(() => mended.promise);
+  state.startupRecovery = false;
+  mended.resolve();
+  await running;
+  expect(done).toEqual(['search']);
 });

@@ -40,21 +40,22 @@ export class PostPaintBoot {
     this.#steps.get(phase)?.push({ name, run });
   }
 
-  /** What fails costs its own feature. Doesn't wait for the upkeep. */
-  async run(): Promise<void> {
+  /** What fails costs its own feature. Waits while a lost page is mended, but not for the upkeep. */
+  async run(recovered: () => Promise<unknown>): Promise<void> {
     const { state, windows } = this.#options;
-    await this.#runPhase('foundations');
-    await this.#runPhase('services');
+    await this.#runPhase('foundations', recovered);
+    await this.#runPhase('services', recovered);
     state.featuresReady = true;
     startupTelemetry.mark('features:ready');
     this.#ready.resolve();
     for (const { contents } of windows.all()) sendToRenderer(contents, 'app:featuresReady');
     startupTelemetry.mark('workspace:ready');
-    void this.#runPhase('upkeep');
+    void this.#runPhase('upkeep', recovered);
   }
 
-  async #runPhase(phase: BootPhase): Promise<void> {
+  async #runPhase(phase: BootPhase, recovered: () => Promise<unknown>): Promise<void> {
     const { state } = this.#options;
+    await recovered();
     if (state.quitCleanupStarted || state.startupRecovery) return;
     await Promise.all((this.#steps.get(phase) ?? []).map(async ({ name, run }) => {
       try {
