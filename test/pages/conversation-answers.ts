@@ -45,8 +45,18 @@ export function conversationAnswers(standIn: StandIn): Handlers {
     'thread:exportTranscript': () => ({ path: '/home/maria/code/ledger-api/.tdl/transcripts/webhooks.md', location: 'project' }),
     'shell:revealPath': () => true,
     'agent:touchTemporaryChat': () => ({ active: true, expiresAt: Date.now() + 60_000, sessionId: 'session-aside' }),
-    'agent:sendTemporaryPrompt': async (_projectId, _threadId, _chatId, _settings, text, _files, _references, _context, id = 'asked') => {
+    'agent:deleteTemporaryMessages': (_projectId, _threadId, _chatId, id) => {
+      aside.splice(aside.findIndex(message => message.id === id));
+      return aside;
+    },
+    'agent:sendTemporaryPrompt': async (_projectId, _threadId, chatId, _settings, text, _files, _references, _context, id = 'asked') => {
       standIn.emit('agent:event', { type: 'message.part.updated', sessionId: 'session-aside', part: { type: 'text', id: 'aside-text', messageID: 'aside-answer', text: 'It is the status code' } });
+      if (text.startsWith('Ask me')) {
+        const question = { requestId: 'card-aside', sessionId: 'session-aside', questions: [{ prompt: 'Which of them?', options: ['The first', 'The second'] }] };
+        world.questions[chatId] = [{ ...question, projectId: 'ledger-api', threadId: 'webhooks', createdAt: Date.now(), activeQuestionIndex: 0, answers: [[]], interactedQuestionIndexes: [] }];
+        standIn.emit('agent:event', { type: 'question.asked', ...question });
+        while (!standIn.calls.some(({ channel }) => channel === 'agent:answerQuestion')) await new Promise(resolve => setTimeout(resolve, 10));
+      }
       await new Promise(resolve => setTimeout(resolve, 50));
       const asked = { id, role: 'user' as const, origin: 'user' as const, createdAt: Date.now() - 50, parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }] };
       const answer = { id: 'aside-answer', role: 'assistant' as const, createdAt: Date.now(), parts: [{ type: 'text' as const, id: 'aside-text', messageID: 'aside-answer', text: 'It is the status code for **“I have it already”**. The sender treats it as delivered.' }] };

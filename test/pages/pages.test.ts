@@ -304,6 +304,19 @@ test('a quick question is answered beside the thread, and can become a thread', 
   const aside = page.getByRole('region', { name: 'Side chat' });
   await aside.getByText('The sender treats it as delivered.').waitFor();
   expect((await callsOf(page, 'agent:sendTemporaryPrompt'))[0]?.[7]).toContain('Fix it, and keep the schedule for real failures as it is.');
+  // Another model answers, and asks back.
+  await page.locator('.dock').getByRole('combobox', { name: 'Thinking' }).click();
+  await page.getByRole('option', { name: 'Low' }).click();
+  await page.getByRole('textbox', { name: 'Side question' }).fill('Ask me which');
+  await page.keyboard.press('Enter');
+  await aside.getByRole('radio', { name: 'The second' }).click();
+  await aside.getByRole('button', { name: /^Answer/ }).click();
+  await soon(() => aside.getByText('The sender treats it as delivered.').count()).toBe(2);
+  expect((await callsOf(page, 'agent:sendTemporaryPrompt'))[1]?.[3]).toMatchObject({ thinkingLevel: 'low' });
+  await aside.getByText('Ask me which').hover();
+  await aside.getByRole('button', { name: 'More for this message' }).last().click();
+  await page.getByRole('menuitem', { name: 'Delete from here on' }).click();
+  await soon(() => aside.getByText('Ask me which').count()).toBe(0);
   await page.getByRole('button', { name: 'Make it a thread' }).click();
   await page.getByRole('heading', { name: 'What 409 means' }).waitFor();
 });
@@ -322,8 +335,13 @@ describe('cards', () => {
 
     await page.keyboard.press('Control+j');
     await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).waitFor();
-    await page.keyboard.press('2');
-    await page.keyboard.press('Enter');
+    // What is half written stays with the card when the reader leaves it.
+    await page.getByRole('main').getByRole('textbox', { name: 'Your own answer' }).fill('By column');
+    await page.keyboard.press('Control+n');
+    await soon(() => callsOf(page, 'agent:updateQuestion')).toEqual([['atlas-web', 'table', 'card-table', 0, ['By column'], undefined]]);
+    await open(page, 'Make the invoice');
+    await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).click();
+    await page.getByRole('main').getByRole('button', { name: /^Answer/ }).click();
     await soon(() => callsOf(page, 'agent:answerQuestion')).toEqual([['atlas-web', 'table', 'card-table', [['Between cells']]]]);
   });
 

@@ -1,13 +1,16 @@
+import { Ellipsis } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
-import { PermissionCard } from '../cards/permission-card.tsx';
+import { Card } from '../cards/card.tsx';
 import { MessageField } from '../composer/message-field.tsx';
+import { SettingsPickers } from '../composer/turn-pickers.tsx';
 import { TurnView } from '../conversation/turn-view.tsx';
 import { makeTurnReader } from '../conversation/turns.ts';
 import type { OpenThread } from '../state/open-thread.ts';
 import type { SideChat } from '../state/side-chat.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { Menu } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { useFollowedEnd } from './use-followed-end.ts';
 
@@ -16,7 +19,8 @@ export function SideChatPanel({ thread, open, chat }: { thread: Thread; open: Op
   const { threads, navigation, sideChats } = useWorkspace();
   const messages = useStore(chat.messages);
   const busy = useStore(chat.busy);
-  const permissions = useStore(chat.permissions);
+  const cards = useStore(chat.cards);
+  const settings = useStore(chat.settings) ?? thread.settings ?? {};
   const [read] = useState(makeTurnReader);
   const turns = useMemo(() => read(messages), [read, messages]);
   const [text, setText] = useState('');
@@ -44,17 +48,21 @@ export function SideChatPanel({ thread, open, chat }: { thread: Thread; open: Op
       <div ref={scroller} className="scroll side-chat" role="region" aria-label="Side chat" tabIndex={0}><div>
         {!turns.length && <div className="dock-state"><StateLine mark="todo">Ask something without disturbing the thread. The agent knows what was said last.</StateLine></div>}
         {turns.map((turn, index) => (
-          <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} running={busy && index === turns.length - 1} aside>
-            {index === turns.length - 1 && permissions.length > 0 && permissions.map(request => <PermissionCard key={request.id} request={request} thread={thread} focus={false} />)}
+          <TurnView key={turn.id} turn={turn} first={index === 0} folder={thread.workingDirectory} running={busy && index === turns.length - 1} aside actions={!busy && turn.ask && <MessageActions chat={chat} messageId={turn.ask.message.id} />}>
+            {index === turns.length - 1 && cards.length > 0 && cards.map(card => <Card key={card.id} card={card} thread={thread} />)}
           </TurnView>
         ))}
       </div></div>
       <form className="composer" onSubmit={event => { event.preventDefault(); send(); }}><div className="col">
         <MessageField thread={thread} label="Side question" autoFocus value={text} placeholder="Ask a quick question" onChange={setText} onSend={send} />
-        <div className="controls"><span className="push" />
+        <div className="controls"><SettingsPickers settings={settings} onChange={chat.settings.set.bind(chat.settings)} /><span className="push" />
           {busy ? <button type="button" className="plain" onClick={() => void chat.abort()}>Stop</button> : <button type="submit" className="primary" disabled={!text.trim()}>Ask</button>}
         </div>
       </div></form>
     </>
   );
+}
+
+function MessageActions({ chat, messageId }: { chat: SideChat; messageId: string }) {
+  return <Menu entries={[{ label: 'Delete from here on', run: () => void chat.deleteFrom(messageId) }]} trigger={<button type="button" className="icon" aria-label="More for this message" title="More"><Ellipsis className="i" /></button>} />;
 }

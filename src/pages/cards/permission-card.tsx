@@ -5,14 +5,10 @@ import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { commandOf, within } from '../conversation/tools.ts';
-import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { clock } from '../ui/times.ts';
-import { useNow } from '../ui/use-now.ts';
 import { CardFrame } from './card-frame.tsx';
 import { commandSteps, type CommandStep } from './command-steps.ts';
-
-const MINUTE = 60_000;
+import { Deadline } from './deadline.tsx';
 
 export function PermissionCard({ request, thread, focus }: { request: PermissionRequest; thread: Thread; focus: boolean }) {
   const { waiting } = useWorkspace();
@@ -53,7 +49,7 @@ export function PermissionCard({ request, thread, focus }: { request: Permission
           {!critical && <button type="button" className="plain" disabled={busy} onClick={() => reply('always')}>Allow always</button>}
           <button type="button" className="plain" disabled={busy} onClick={() => reply('reject')}>Reject<kbd>R</kbd></button>
           <button type="button" className="quiet" onClick={() => setInstead('')}>Say what to do instead</button>
-          <span className="push" /><Deadline expiresAt={request.policy?.expiresAt} />
+          <span className="push" /><Deadline expiresAt={request.policy?.expiresAt} end="Rejected" />
         </div>
       ) : (
         <form onSubmit={event => { event.preventDefault(); if (instead.trim()) reply('reject', instead.trim()); }}>
@@ -67,15 +63,6 @@ export function PermissionCard({ request, thread, focus }: { request: Permission
       )}
     </CardFrame>
   );
-}
-
-/** The time only runs while nobody is here. */
-function Deadline({ expiresAt }: { expiresAt: number | undefined }) {
-  const { settings } = useWorkspace();
-  const timeout = useSelected(settings.config, config => config?.questionTimeoutMs) ?? 0;
-  const now = useNow(expiresAt ? 1_000 : null);
-  if (expiresAt) return <span className="fact roomy">Rejected in {clock(expiresAt - now)}</span>;
-  return timeout > 0 && <span className="fact roomy">Rejected {Math.max(1, Math.round(timeout / MINUTE))} min after you leave</span>;
 }
 
 /** The words that do harm are highlighted where they stand. */
@@ -101,7 +88,8 @@ function askedFor(request: PermissionRequest, folder: string): { title: string; 
     case 'read': case 'search': return { title: paths.length > 1 ? 'Read these?' : 'Read this?', steps: paths, isCode: true };
     case 'fetch': case 'web-search': return { title: 'Open this address?', steps: patterns.map(text => ({ text })), isCode: true };
     default: {
-      const description = typeof metadata.description === 'string' ? [{ text: metadata.description }] : [];
+      const said = [metadata.description, metadata.reason].find(text => typeof text === 'string');
+      const description = said ? [{ text: said }] : [];
       return { title: `Allow “${tool}”?`, steps: [...description, ...paths], isCode: !description.length };
     }
   }

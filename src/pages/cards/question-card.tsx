@@ -4,12 +4,15 @@ import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts
 import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { CardFrame } from './card-frame.tsx';
+import { Deadline } from './deadline.tsx';
+import { useLateSave } from './use-late-save.ts';
 
 export function QuestionCardView({ card, thread, focus }: { card: PendingQuestionRequest; thread: Thread; focus: boolean }) {
   const { waiting } = useWorkspace();
   const [at, setAt] = useState(card.activeQuestionIndex);
   const [answers, setAnswers] = useState(() => card.questions.map((question, index) => (card.answers[index]?.length ? card.answers[index] : recommended(question))));
   const [busy, setBusy] = useState(false);
+  const saver = useLateSave();
   const question = card.questions[at];
   if (!question) return null;
 
@@ -19,9 +22,13 @@ export function QuestionCardView({ card, thread, focus }: { card: PendingQuestio
   const last = at === card.questions.length - 1;
   const ready = chosen.length > 0;
 
+  const save = (next: readonly string[], goTo?: number) => {
+    saver.drop();
+    void waiting.saveAnswers(thread, card.requestId, at, given(next), goTo);
+  };
   const keep = (next: string[]) => {
     setAnswers(all => all.map((each, index) => (index === at ? next : each)));
-    void waiting.saveAnswers(thread, card.requestId, at, next.map(answer => answer.trim()).filter(Boolean));
+    save(next);
   };
   const choose = (label: string) => {
     if (!question.multiple) return keep([label]);
@@ -31,12 +38,18 @@ export function QuestionCardView({ card, thread, focus }: { card: PendingQuestio
     const picked = chosen.filter(answer => answer !== own);
     const next = text ? [...(question.multiple ? picked : []), text] : question.multiple ? picked : [];
     setAnswers(all => all.map((each, index) => (index === at ? next : each)));
+    saver.later(() => save(next));
+  };
+  const show = (index: number) => {
+    save(chosen, index);
+    setAt(index);
   };
   const go = () => {
     if (!ready || busy) return;
-    if (!last) return setAt(at + 1);
+    if (!last) return show(at + 1);
+    saver.drop();
     setBusy(true);
-    void waiting.answer(thread, card.requestId, answers.map(answer => answer.map(each => each.trim()).filter(Boolean))).finally(() => setBusy(false));
+    void waiting.answer(thread, card.requestId, answers.map(given)).finally(() => setBusy(false));
   };
   const onKey = (key: string): boolean => {
     const option = /^[1-9]$/.test(key) ? options[Number(key) - 1] : undefined;
@@ -63,15 +76,20 @@ export function QuestionCardView({ card, thread, focus }: { card: PendingQuestio
       )}
       {question.custom !== false && (
         <input className="field" aria-label="Your own answer" placeholder={options.length ? 'Or write your own answer' : 'Write your answer'} value={own}
-          onChange={event => write(event.target.value)} onBlur={() => { if (own) keep(chosen); }} onKeyDown={event => { if (event.key === 'Enter' && !event.nativeEvent.isComposing) go(); }} />
+          onChange={event => write(event.target.value)} onBlur={saver.now} onKeyDown={event => { if (event.key === 'Enter' && !event.nativeEvent.isComposing) go(); }} />
       )}
       <div className="answers">
         <button type="button" className="primary" disabled={!ready || busy} onClick={go}>{last ? 'Answer' : 'Next question'}<kbd>Enter</kbd></button>
-        {at > 0 && <button type="button" className="quiet" onClick={() => setAt(at - 1)}>Back</button>}
+        {at > 0 && <button type="button" className="quiet" onClick={() => show(at - 1)}>Back</button>}
         <button type="button" className="quiet" disabled={busy} onClick={() => void waiting.dismiss(thread, card.requestId)}>Dismiss</button>
+        <span className="push" /><Deadline expiresAt={card.expiresAt} end="Answered for you" />
       </div>
     </CardFrame>
   );
+}
+
+function given(answers: readonly string[]): string[] {
+  return answers.map(answer => answer.trim()).filter(Boolean);
 }
 
 function optionsOf(question: AgentQuestion): QuestionOption[] {

@@ -4,6 +4,8 @@ import type { PendingQuestionRequest, SecretDraft } from '../../lib/types/pendin
 import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { CardFrame } from './card-frame.tsx';
+import { Deadline } from './deadline.tsx';
+import { useLateSave } from './use-late-save.ts';
 
 interface Typed {
   value: string;
@@ -18,14 +20,19 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
   const [drafts, setDrafts] = useState(() => card.questions.map((_, index) => typedOf(card.secretDrafts?.[index])));
   const [shown, setShown] = useState<number | null>(null);
   const [busy, setBusy] = useState(false);
+  const saver = useLateSave();
   const filled = drafts.every(draft => (draft.alternativeMode ? draft.alternative.trim() : draft.value));
   const [first] = card.questions;
   const title = card.questions.length === 1 && first ? first.header ?? first.prompt : `Save ${card.questions.length} secrets`;
 
-  const change = (index: number, patch: Partial<Typed>) => setDrafts(all => all.map((each, at) => (at === index ? { ...each, ...patch } : each)));
-  const keep = (index: number) => { const draft = drafts[index]; if (draft) void waiting.saveSecretDraft(thread, card.requestId, index, draft); };
+  const change = (index: number, patch: Partial<Typed>) => {
+    const draft = { ...drafts[index] ?? typedOf(undefined), ...patch };
+    setDrafts(all => all.map((each, at) => (at === index ? draft : each)));
+    saver.later(() => void waiting.saveSecretDraft(thread, card.requestId, index, draft));
+  };
   const save = () => {
     if (!filled || busy) return;
+    saver.drop();
     setBusy(true);
     const submissions = card.questions.flatMap(({ secretId }, index) => {
       const draft = drafts[index];
@@ -47,8 +54,8 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
               <p>{question.description ?? (question.header ? question.prompt : '')} The agent learns the name, never the value.</p>
               <span>
                 {draft.alternativeMode
-                  ? <input className="field" aria-label={`Where ${name} is`} placeholder="For example: the same as in the staging utility" value={draft.alternative} onChange={event => change(index, { alternative: event.target.value })} onBlur={() => keep(index)} />
-                  : <input className="field" aria-label={name} type={shown === index ? 'text' : 'password'} autoComplete="off" value={draft.value} onChange={event => change(index, { value: event.target.value })} onBlur={() => keep(index)} />}
+                  ? <input className="field" aria-label={`Where ${name} is`} placeholder="For example: the same as in the staging utility" value={draft.alternative} onChange={event => change(index, { alternative: event.target.value })} onBlur={saver.now} />
+                  : <input className="field" aria-label={name} type={shown === index ? 'text' : 'password'} autoComplete="off" value={draft.value} onChange={event => change(index, { value: event.target.value })} onBlur={saver.now} />}
                 {!draft.alternativeMode && <button type="button" className="icon" aria-label={shown === index ? 'Hide' : 'Show'} onClick={() => setShown(shown === index ? null : index)}>{shown === index ? <EyeOff className="i" /> : <Eye className="i" />}</button>}
               </span>
               {card.questions.length > 1 && <Otherwise draft={draft} onChange={alternativeMode => change(index, { alternativeMode })} />}
@@ -59,6 +66,7 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
           <button type="submit" className="plain" disabled={!filled || busy}>{card.questions.length > 1 ? 'Save secrets' : 'Save secret'}</button>
           {card.questions.length === 1 && drafts[0] && <Otherwise draft={drafts[0]} onChange={alternativeMode => change(0, { alternativeMode })} />}
           <button type="button" className="quiet" disabled={busy} onClick={() => void waiting.dismiss(thread, card.requestId)}>Dismiss</button>
+          <span className="push" /><Deadline expiresAt={card.expiresAt} end="Closed" />
         </div>
       </form>
     </CardFrame>

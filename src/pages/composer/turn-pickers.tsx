@@ -15,13 +15,16 @@ const PERMISSIONS: { value: PermissionLevel; label: string; note: string }[] = [
 
 /** Who does the next turn, with which model, and how much it may do unasked. */
 export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Thread }) {
-  const { catalogs, harnesses, threads, settings: preferences } = useWorkspace();
+  const { threads, settings: preferences } = useWorkspace();
+  return <SettingsPickers settings={thread.settings ?? {}} onChange={next => void threads.changeSettings(thread, next)} onModel={next => void preferences.followModel(next)} />;
+});
+
+export function SettingsPickers({ settings, onChange: change, onModel }: { settings: ThreadSettings; onChange: (next: ThreadSettings) => void; onModel?: (next: ThreadSettings) => void }) {
+  const { catalogs, harnesses, settings: preferences } = useWorkspace();
   const profiles = useSelected(preferences.config, config => config?.modelProfiles) ?? [];
   const list = useStore(catalogs.list);
   const reading = useStore(catalogs.reading);
   const rows = useStore(harnesses.rows);
-  const settings = thread.settings ?? {};
-  const change = (next: ThreadSettings) => void threads.changeSettings(thread, next);
 
   const harnessIds = [...new Set([...list.map(catalog => catalog.harnessId), ...(settings.harnessId ? [settings.harnessId] : [])])];
   const nameOf = (id: string) => rows?.find(row => row.id === id)?.name ?? id;
@@ -30,7 +33,7 @@ export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Threa
   const levels = model?.thinkingPresets ?? [];
   const level = levels.find(preset => preset.id === settings.thinkingLevel);
 
-  const choose = (next: ThreadSettings) => { change(next); void preferences.followModel(next); };
+  const choose = (next: ThreadSettings) => { change(next); onModel?.(next); };
   const chooseHarness = (harnessId: string) => {
     const catalog = list.find(each => each.harnessId === harnessId && each.models.length);
     if (catalog?.models[0] && harnessId !== settings.harnessId) choose(selectModel(catalog, catalog.models[0], settings));
@@ -69,7 +72,7 @@ export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Threa
       <Pick label="Permissions" choices={PERMISSIONS} value={settings.permissionLevel ?? 'auto_review'} onChange={permissionLevel => change({ ...settings, permissionLevel })} />
     </>
   );
-});
+}
 
 /** No provider is called that. */
 const PROFILE = ':profile';

@@ -32,6 +32,15 @@ export function AskActions({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask
     const speakerName = harnesses.rows.get()?.find(({ id }) => id === thread.settings?.harnessId)?.name ?? 'the agent';
     write({ text: words, files: added, ...(references && { references }), answers: { messageId: turn.lastId, speakerName, excerpt: said.at(-1)?.slice(0, QUOTE_LENGTH) ?? '' } });
   };
+  const remove = (label: string, text: string, run: () => Promise<unknown>, apart = false): MenuEntry => ({
+    label: `${label}…`, disabled: busy, apart, run: () => workspace.asked.set({
+      title: `${label}?`, text: `${text} Files that were changed stay as they are.`, confirm: 'Delete', run: () => void notices.attempt(run),
+    }),
+  });
+  const removeTurns = async (mode: 'single' | 'up') => {
+    await workspace.api.invoke('agent:deleteMessages', thread.projectId, thread.id, message.id, mode);
+    await conversation.read();
+  };
   const entries: MenuEntry[] = [
     { label: 'Copy the message', run: () => copy(text) },
     { label: 'Copy the answer', disabled: !answer, run: () => copy(answer) },
@@ -39,10 +48,9 @@ export function AskActions({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask
     { label: 'Write it anew', disabled: busy, apart: true, run: () => write(again) },
     { label: 'Send it again', disabled: busy, run: () => void notices.attempt(() => conversation.send(again, () => workspace.requireModel(thread))) },
     { label: 'Go on from here in a new thread', run: () => void threads.fork(thread, { messageId: turn.lastId }).then(fork => { if (fork) workspace.navigation.openThread(fork.id); }) },
-    { label: 'Delete from here on…', disabled: busy, apart: true, run: () => workspace.asked.set({
-      title: 'Delete from here on?', text: 'This message and everything after it go for good. Files that were changed stay as they are.', confirm: 'Delete',
-      run: () => void notices.attempt(() => conversation.deleteFrom(message.id)),
-    }) },
+    remove('Delete from here on', 'This message and everything after it go for good.', () => conversation.deleteFrom(message.id), true),
+    remove('Delete only this', 'This message and its answer go for good.', () => removeTurns('single')),
+    remove('Delete up to here', 'This message, its answer and everything before them go for good.', () => removeTurns('up')),
   ];
   return <Menu entries={entries} trigger={<button type="button" className="icon" aria-label="More for this message" title="More"><Ellipsis className="i" /></button>} />;
 }

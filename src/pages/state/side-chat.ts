@@ -1,22 +1,27 @@
 import { messageId } from '../../lib/ids.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { EngineEvent, PermissionRequest } from '../../lib/types/agent-event.ts';
+import type { EngineEvent } from '../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
-import type { Thread } from '../../lib/types/thread.ts';
-import { isEngineEvent, readPermissions } from './cards.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { isEngineEvent, readPermissions, readQuestionCards, type WaitingCard } from './cards.ts';
 import { mergeMessages, withDelta, withPart, type LiveMessages, type Messages } from './live-messages.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 
 const LOOK_MS = 150;
+const LOOK_AGAIN_MS = 1_000;
+const MOST_UNCLAIMED = 2_000;
 const MOST_CONTEXT = 12_000;
+const CARD_EVENTS: ReadonlySet<string> = new Set(['permission.asked', 'permission.replied', 'question.asked', 'question.resolved']);
 
 /** Quick questions beside a thread. They interrupt nobody, and go when the app ends, unless they become a thread of their own. */
 export class SideChat {
   readonly id = `side-${crypto.randomUUID()}`;
   readonly messages = new Store<Messages>([]);
   readonly busy = new Store(false);
-  readonly permissions = new Store<readonly PermissionRequest[]>([]);
+  readonly cards = new Store<readonly WaitingCard[]>([]);
+  /** Who answers here; the thread's own choice while this is none. */
+  readonly settings = new Store<ThreadSettings | null>(null);
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #thread: () => Thread | undefined;
@@ -24,6 +29,8 @@ export class SideChat {
   #kept: Messages = [];
   #live: LiveMessages = new Map();
   #session: string | undefined;
+  /** The newest question. */
+  #asked = '';
   /** Events of sessions that may turn out to be this one's. */
   #unclaimed: EngineEvent[] = [];
   #frame = 0;
@@ -43,9 +50,11 @@ export class SideChat {
     this.#live = new Map(this.#live).set(id, { id, role: 'user', origin: 'user', createdAt: Date.now(), parts: [{ type: 'text', id: `${id}-text`, messageID: id, text }] });
     this.busy.set(true);
     this.#show();
-    void this.#findSession();
-    const answer = await this.#notices.attempt(() => this.#api.invoke('agent:sendTemporaryPrompt', thread.projectId, thread.id, this.id, thread.settings ?? {}, text, [], [], context, id));
+    this.#asked = id;
+    void this.#findSession(id);
+    const answer = await this.#notices.attempt(() => this.#api.invoke('agent:sendTemporaryPrompt', thread.projectId, thread.id, this.id, this.#settingsOf(thread), text, [], [], context, id));
     this.busy.set(false);
+    this.cards.set([]);
     const conversation = await this.#api.invoke('agent:loadTemporaryConversation', this.id).catch(() => []);
     if (conversation.length) this.#kept = conversation;
     if (conversation.length || !answer) this.#live = new Map();
@@ -60,7 +69,17 @@ export class SideChat {
 
   async toThread(): Promise<Thread | undefined> {
     const thread = this.#thread();
-    return thread && this.#notices.attempt(() => this.#api.invoke('temporary-chat:convertToThread', thread.projectId, thread.id, this.id, thread.settings ?? {}));
+    return thread && this.#notices.attempt(() => this.#api.invoke('temporary-chat:convertToThread', thread.projectId, thread.id, this.id, this.#settingsOf(thread)));
+  }
+
+  /** Takes a message out with everything after it. */
+  async deleteFrom(messageId: string): Promise<void> {
+    const thread = this.#thread();
+    const kept = thread && await this.#notices.attempt(() => this.#api.invoke('agent:deleteTemporaryMessages', thread.projectId, thread.id, this.id, messageId, 'down'));
+    if (!kept) return;
+    this.#kept = kept;
+    this.#session = undefined;
+    this.#show();
   }
 
   close(): void {
@@ -69,36 +88,51 @@ export class SideChat {
     void this.#api.invoke('agent:closeTemporaryChat', this.id).catch(() => undefined);
   }
 
-  /** The session is there a moment after the first question; what it has said by then is not lost. */
-  async #findSession(): Promise<void> {
-    while (this.busy.get()) {
+  /** The session is there a moment after the first question, and another model gets a new one; what it has said by then is not lost. */
+  async #findSession(asked: string): Promise<void> {
+    while (this.busy.get() && this.#asked === asked) {
       const found = await this.#api.invoke('agent:touchTemporaryChat', this.id).catch(() => null);
-      if (found?.active) {
+      if (found?.active && found.sessionId !== this.#session) {
         this.#session = found.sessionId;
         for (const event of this.#unclaimed.splice(0)) this.#onEvent(event);
-        return this.#readPermissions();
+        void this.#readCards();
       }
-      await new Promise(resolve => setTimeout(resolve, LOOK_MS));
+      await new Promise(resolve => setTimeout(resolve, this.#session ? LOOK_AGAIN_MS : LOOK_MS));
     }
-    this.#unclaimed = [];
+    if (!this.busy.get()) this.#unclaimed = [];
   }
 
   #onEvent(event: EngineEvent): void {
     if (!('sessionId' in event)) return;
     if (event.sessionId !== this.#session) {
-      if (this.busy.get() && !this.#session) this.#unclaimed.push(event);
+      if (!this.busy.get()) return;
+      this.#unclaimed.push(event);
+      if (this.#unclaimed.length > MOST_UNCLAIMED) this.#unclaimed.shift();
       return;
     }
-    if (event.type === 'permission.asked' || event.type === 'permission.replied') void this.#readPermissions();
+    if (CARD_EVENTS.has(event.type)) void this.#readCards();
     if (event.type === 'message.part.updated') this.#live = withPart(this.#live, event.part, Date.now());
     else if (event.type === 'message.part.delta') this.#live = withDelta(this.#live, event);
     else return;
     this.#frame ||= requestAnimationFrame(() => this.#show());
   }
 
-  async #readPermissions(): Promise<void> {
+  async #readCards(): Promise<void> {
     const thread = this.#thread();
-    if (thread) this.permissions.set(readPermissions(await this.#api.invoke('agent:listPermissions', thread.projectId, this.id).catch(() => [])));
+    if (!thread) return;
+    const [permissions, questions] = await Promise.all([
+      this.#api.invoke('agent:listPermissions', thread.projectId, this.id).catch(() => []),
+      this.#api.invoke('agent:listQuestions', thread.projectId, this.id).catch(() => []),
+    ]);
+    if (!this.busy.get()) return;
+    this.cards.set([
+      ...readPermissions(permissions).map((request): WaitingCard => ({ kind: 'permission', id: request.id, request })),
+      ...readQuestionCards(questions).map((request): WaitingCard => ({ kind: 'question', id: request.requestId, request })),
+    ]);
+  }
+
+  #settingsOf(thread: Thread): ThreadSettings {
+    return this.settings.get() ?? thread.settings ?? {};
   }
 
   #show(): void {

@@ -56,7 +56,7 @@ export class Waiting {
   }
 
   async saveSecretDraft(thread: Thread, requestId: string, index: number, draft: { value: string; alternative: string; alternativeMode: boolean }): Promise<void> {
-    await this.#notices.attempt(() => this.#api.invoke('agent:updateSecretDraft', thread.projectId, thread.id, requestId, index, draft));
+    this.#keep(thread.id, await this.#notices.attempt(() => this.#api.invoke('agent:updateSecretDraft', thread.projectId, thread.id, requestId, index, draft)));
   }
 
   async #settle(thread: Thread, requestId: string, work: () => Promise<void>): Promise<void> {

@@ -1,0 +1,16 @@
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { clock } from '../ui/times.ts';
+import { useNow } from '../ui/use-now.ts';
+
+const MINUTE = 60_000;
+
+/** How a card ends that nobody answers. Its time only runs while nobody is here. */
+export function Deadline({ expiresAt, end }: { expiresAt: number | undefined; end: string }) {
+  const { settings } = useWorkspace();
+  const timeout = useSelected(settings.config, config => config?.questionTimeoutMs) ?? 0;
+  const now = useNow(expiresAt ? 1_000 : null);
+  // A card whose time is over and that still stands is held for the reader.
+  if (expiresAt && expiresAt > now) return <span className="fact roomy">{end} in {clock(expiresAt - now)}</span>;
+  return timeout > 0 && <span className="fact roomy">{end} {Math.max(1, Math.round(timeout / MINUTE))} min after you leave</span>;
+}
