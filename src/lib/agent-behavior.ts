@@ -58,7 +58,6 @@ ${indentLines(SKILLS_SECTION_BODY, '   ')}
    - ${APP_NAME} owns the processes of this project: start long-running ones through its process tool and stop them there, never with a shell command.
    - When an action is refused, continue with a safe alternative or say what you need; do not try to get around it.`;
 
-
 /** Empty means the shipped rules. */
 export function normalizeAgentBehaviorPrompt(prompt: string): string {
   return prompt.trim().slice(0, AGENT_BEHAVIOR_PROMPT_MAX_LENGTH) || DEFAULT_AGENT_BEHAVIOR_PROMPT;
@@ -67,6 +66,19 @@ export function normalizeAgentBehaviorPrompt(prompt: string): string {
 /** A harness with computer use of its own is not told of the app's. A text without the exact clause stays as its author wrote it. */
 export function gateCuaDriverBehaviorPrompt(prompt: string, hasNativeComputerUse: boolean): string {
   return hasNativeComputerUse ? prompt.replace(APP_CUA_DRIVER_BEHAVIOR_CLAUSE, '') : prompt;
+}
+
+/** What the shipped rules say of the app's own tools, and what stands there for an agent that has none of them. */
+const WITHOUT_APP_TOOLS: readonly (readonly [clause: string, instead: string])[] = [
+  [' through `tdl_ask_secret`, with the skill\'s variable names, where to get them and the utility id', ', with the skill\'s variable names and where to get them'],
+  [': use the in-app browser "tdl:browser"', ''],
+  [APP_CUA_DRIVER_BEHAVIOR_CLAUSE, ''],
+  [`${APP_NAME} owns the processes of this project: start long-running ones through its process tool and stop them there, never with a shell command.`, 'Stop only processes that you started yourself, by their id.'],
+];
+
+/** Sends no agent looking for tools that it wasn't given. A text without the exact clauses stays as its author wrote it. */
+export function withoutAppTools(prompt: string): string {
+  return WITHOUT_APP_TOOLS.reduce((text, [clause, instead]) => text.replace(clause, instead), prompt);
 }
 
 /** The rules of an assistant's own tasks. */

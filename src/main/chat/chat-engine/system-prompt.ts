@@ -1,5 +1,5 @@
 import {
-  MERMAID_OUTPUT_INSTRUCTION, RESPONSE_STYLE_INSTRUCTION, RESPONSE_STYLE_WITHOUT_CITING, SPEC_BRAINSTORM_SYSTEM_PROMPT,
+  MERMAID_OUTPUT_INSTRUCTION, RESPONSE_STYLE_INSTRUCTION, RESPONSE_STYLE_WITHOUT_CITING, SPEC_BRAINSTORM_SYSTEM_PROMPT, withoutAppTools,
 } from '../../../lib/agent-behavior.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import type { PromptMode } from '../prompt-assembler/prompt-assembler.ts';
@@ -18,12 +18,12 @@ export interface TurnPromptPieces {
 
 /** The system prompt of an ordinary turn. Where the agent works comes first, how it answers last. Empty means none. */
 export function composeTurnSystemPrompt(pieces: TurnPromptPieces): string {
-  const { behaviorMode } = pieces;
+  const { behaviorMode, behaviorPrompt = '', utilityInstructions } = pieces;
   const answersPeople = behaviorMode === 'implement' || behaviorMode === 'chat';
-  const style = pieces.utilityInstructions ? RESPONSE_STYLE_INSTRUCTION : RESPONSE_STYLE_WITHOUT_CITING;
+  const [behavior, style] = utilityInstructions ? [behaviorPrompt, RESPONSE_STYLE_INSTRUCTION] : [withoutAppTools(behaviorPrompt), RESPONSE_STYLE_WITHOUT_CITING];
   return joined(
-    pieces.behaviorPrompt, pieces.chatPrompt, pieces.assignmentCoordinatorSystemPrompt, pieces.assistantInstruction, pieces.memoryInstruction,
-    pieces.utilityInstructions, pieces.imageDescriptorNote, answersPeople && `${MERMAID_OUTPUT_INSTRUCTION}\n\n${style}`,
+    behavior, pieces.chatPrompt, pieces.assignmentCoordinatorSystemPrompt, pieces.assistantInstruction, pieces.memoryInstruction,
+    utilityInstructions, pieces.imageDescriptorNote, answersPeople && `${MERMAID_OUTPUT_INSTRUCTION}\n\n${style}`,
   );
 }
 

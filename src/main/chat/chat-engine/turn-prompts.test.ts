@@ -34,8 +34,11 @@ test('each kind of turn has its own order of layers', () => {
   expect(composeTurnSystemPrompt({})).toBe('');
   expect(composeTurnSystemPrompt({ assistantInstruction: 'B', behaviorPrompt: 'A', behaviorMode: 'assistant' })).toBe('A\n\nB');
   expect(composeTurnSystemPrompt({ behaviorPrompt: 'A', behaviorMode: 'chat' })).toMatch(/^A\n\n.*Mermaid.*Answer plainly/s);
-  expect([undefined, 'Search the gateway.'].map((utilityInstructions) => composeTurnSystemPrompt({ utilityInstructions, behaviorMode: 'chat' }).includes('cite_report')))
-    .toEqual([false, true]);
+  const [without, withTools] = [undefined, 'Search the gateway.'].map((utilityInstructions) => (
+    composeTurnSystemPrompt({ utilityInstructions, behaviorPrompt: DEFAULT_AGENT_BEHAVIOR_PROMPT, behaviorMode: 'chat' })
+  ));
+  expect(withTools).toMatch(/tdl_ask_secret.*tdl:browser.*tdl:cua-driver.*cite_report/s);
+  expect(without).not.toMatch(/tdl[:_]|cite_report|its process tool/);
   const brainstorm = composeBrainstormSystemPrompt({ activeBrainstormTurn: true, engineeringSpecPrompt: 'SPEC', behaviorPrompt: 'B' });
   expect(brainstorm).toMatch(/^You interview the user.*\n\nB\n\n/s);
   expect(brainstorm).not.toContain('SPEC');
