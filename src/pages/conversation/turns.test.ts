@@ -46,3 +46,8 @@ test('a task list is whole also where a call names only what changes, and goes o
   expect(lists).toEqual([[['Find it: pending', 'Mend it: pending'], 'tool'], [['Find it: completed', 'Mend it: pending'], 'tool']]);
   expect(stretchesOf(read([...messages, said(7)]))[0]).toBe(stretchesOf(turns)[0]);
 });
+
+test('what an agent said beside its answer is no second answer', () => {
+  const [turn] = makeTurnReader()([asked(0), said(1), { ...said(2), visibility: 'working_trace' }]);
+  expect(turn?.items.map(({ kind }) => kind)).toEqual(['text', 'thought']);
+});

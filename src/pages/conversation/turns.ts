@@ -168,9 +168,12 @@ function itemsOf(message: AgentMessage): TurnItem[] {
   const drawn = new Set(message.parts.flatMap(part => (part.type === 'text' ? [...part.text.matchAll(DRAWN)].map(([, source = '']) => pictureName(source)) : [])));
   // The pictures that an answer speaks of stand below it as files too.
   const parts = drawn.size ? message.parts.filter(part => part.type !== 'file' || !drawn.has(pictureName(part.url))) : message.parts;
-  const items = parts.flatMap(part => itemOf(part, message.createdAt));
+  const items = parts.flatMap(part => itemOf(message.visibility === 'working_trace' ? asThought(part) : part, message.createdAt));
   return message.error ? [...items, { id: `${message.id}-error`, time: message.completedAt ?? message.createdAt, kind: 'error', text: message.error }] : items;
 }
+
+/** A turn has one answer. What was said beside it, as when the agent only brought its task list up to date, can be looked up. */
+const asThought = (part: AgentPart): AgentPart => (part.type === 'text' ? { ...part, type: 'reasoning' } : part);
 
 /** Pictures in Markdown. */
 const DRAWN = /!\[[^\]]*\]\(<?([^)>\s]+)/g;
