@@ -5,7 +5,7 @@ import type { CheckpointUpdatedEvent, EngineEvent } from '../../../lib/types/age
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { CheckpointSnapshot, CheckpointStopReason, ToolSource, TurnCheckpoint } from '../../../lib/types/checkpoint.ts';
 import type { AgentDriver, ProcessObserver, PromptAttachment } from '../../../lib/types/driver.ts';
-import type { AcpAgent, HarnessAccount } from '../../../lib/types/harness.ts';
+import type { AcpAgent, BaseUrlProvider, HarnessAccount } from '../../../lib/types/harness.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
@@ -253,20 +253,9 @@ export interface AccountUsageReader {
   readProviderUsage(providerIds: readonly string[], accountKey?: string, environment?: Record<string, string>): Promise<AccountUsageReading | undefined>;
 }
 
-/** A provider the user added by its address, or one of a harness's own configuration. */
-export interface CustomProvider {
-  id: string;
-  harnessId: string;
-  baseURL: string;
-  headers?: Record<string, string>;
-  usagePath?: string;
-  usageFormat?: string;
-  /** Names its key in the vault. */
-  apiKeyRef?: string;
-}
-
+/** Providers the user added by their address, and those of a harness's own configuration. */
 export interface CustomProviders {
-  getProvider(harnessId: string, providerId: string): Promise<CustomProvider | null | undefined>;
+  getProvider(harnessId: string, providerId: string): Promise<BaseUrlProvider | null | undefined>;
   /** The key in the harness's own configuration. */
   readNativeApiKey(harnessId: string, providerId: string): Promise<string | null | undefined>;
 }

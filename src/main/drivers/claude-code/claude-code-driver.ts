@@ -5,7 +5,7 @@ import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentPart } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult, CliTurnCommand, HarnessCommand, ModelCandidate, TurnSendOptions } from '../../../lib/types/driver.ts';
-import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
+import type { BaseUrlProvider, HarnessAuthStatus } from '../../../lib/types/harness.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
@@ -24,7 +24,7 @@ import { buildClaudeEnvironment } from './claude-environment.ts';
 import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
 import { CLAUDE_HARNESS_ID, textField } from './claude-messages.ts';
-import { anthropicCatalog, claudeEffort, type CustomProvider, customProviderCatalog, discoverClaudeModels, fallbackCatalog } from './claude-models.ts';
+import { anthropicCatalog, claudeEffort, customProviderCatalog, discoverClaudeModels, fallbackCatalog } from './claude-models.ts';
 import { ClaudeTurn, mapClaudeCodeRecord, unreportedUsage } from './claude-stream.ts';
 import { systemPromptArguments } from './claude-system-prompt.ts';
 import { ClaudeTranscripts } from './claude-transcripts.ts';
@@ -51,8 +51,8 @@ const CLAUDE_TOOL_NAMES: Readonly<Record<string, string>> = {
 
 /** The user's own providers, as far as the driver asks for them. */
 export interface ClaudeProviders {
-  listEnabled(harnessId: string): readonly CustomProvider[] | Promise<readonly CustomProvider[]>;
-  getProvider(harnessId: string, providerId: string): CustomProvider | null | undefined | Promise<CustomProvider | null | undefined>;
+  listEnabled(harnessId: string): readonly BaseUrlProvider[] | Promise<readonly BaseUrlProvider[]>;
+  getProvider(harnessId: string, providerId: string): BaseUrlProvider | null | undefined | Promise<BaseUrlProvider | null | undefined>;
 }
 
 export interface ClaudeSecrets {

@@ -1,5 +1,6 @@
 import { THINKING_LEVEL_ORDER, thinkingPresets } from '../../../lib/thinking-levels.ts';
 import type { ThinkingLevel } from '../../../lib/thinking-levels.ts';
+import type { BaseUrlProvider } from '../../../lib/types/harness.ts';
 import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
@@ -19,26 +20,6 @@ const CLAUDE_EFFORTS: Readonly<Record<ThinkingLevel, string>> = {
   minimal: 'low', low: 'low', medium: 'medium', high: 'high', xhigh: 'xhigh', max: 'max', ultra: 'max',
 };
 const THINKING_PRESETS: readonly ThinkingPreset[] = thinkingPresets([...new Set(Object.values(CLAUDE_EFFORTS))]);
-
-/** A provider of the user's own, as far as the driver uses it. */
-export interface CustomProvider {
-  id: string;
-  name: string;
-  harnessId: string;
-  enabled: boolean;
-  baseURL: string;
-  /** Names the key in the vault. */
-  apiKeyRef?: string;
-  models: {
-    id: string;
-    name?: string;
-    reasoning?: boolean;
-    thinkingPresets?: ThinkingPreset[];
-    /** Only an explicit false marks a text-only model. */
-    vision?: boolean;
-    contextWindow?: number;
-  }[];
-}
 
 export function claudeEffort(thinkingLevel: string | undefined): string {
   const level = THINKING_LEVEL_ORDER.find((each) => each === thinkingLevel);
@@ -106,7 +87,7 @@ export function fallbackCatalog(): ProviderCatalog {
   };
 }
 
-export function customProviderCatalog({ id, name, models }: CustomProvider): ProviderCatalog {
+export function customProviderCatalog({ id, name, models }: BaseUrlProvider): ProviderCatalog {
   return {
     id, name, harnessId: CLAUDE_HARNESS_ID,
     models: models.map((model) => withoutAbsent({

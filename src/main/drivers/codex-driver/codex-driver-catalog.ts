@@ -1,6 +1,7 @@
 import { SingleFlight } from '../../../lib/single-flight.ts';
 import { tomlValue } from '../../../lib/toml-value.ts';
-import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
+import type { BaseUrlProvider } from '../../../lib/types/harness.ts';
+import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import {
   type CodexWindowCatalog, emptyCodexWindowCatalog, fallbackCodexModels, parseCodexWindowCatalog, THINKING_PRESETS,
@@ -12,28 +13,6 @@ import type { CodexDriver } from './codex-driver.ts';
 const WINDOW_CATALOG_LIFETIME_MS = 5 * 60_000;
 const WINDOW_READ_TIMEOUT_MS = 20_000;
 const WINDOW_READ_MAX_BYTES = 8 * 1024 * 1024;
-
-/** A provider of the user's own, as far as the driver uses it. */
-export interface CodexCustomProvider {
-  id: string;
-  name: string;
-  harnessId: string;
-  enabled: boolean;
-  baseURL: string;
-  headers?: Record<string, string>;
-  /** Names the key in the vault. */
-  apiKeyRef?: string;
-  apiKeyEnvVar?: string;
-  models: {
-    id: string;
-    name?: string;
-    reasoning?: boolean;
-    thinkingPresets?: ThinkingPreset[];
-    /** Only an explicit false marks a text-only model. */
-    vision?: boolean;
-    contextWindow?: number;
-  }[];
-}
 
 /** What a launch needs to know the user's own providers. */
 export interface CodexProviderOverlay {
@@ -119,7 +98,7 @@ export class CodexDriverCatalog {
   }
 }
 
-function customCatalog({ id, name, models }: CodexCustomProvider, harnessId: string): ProviderCatalog {
+function customCatalog({ id, name, models }: BaseUrlProvider, harnessId: string): ProviderCatalog {
   return {
     id, name, harnessId,
     models: models.map((model) => withoutAbsent({

@@ -6,7 +6,7 @@ import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult, CliTurnCommand, ModelCandidate, ModelContext, TitleRequest, TurnSendOptions } from '../../../lib/types/driver.ts';
-import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
+import type { BaseUrlProvider, HarnessAuthStatus } from '../../../lib/types/harness.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
@@ -28,7 +28,6 @@ import type {
   ActiveAppServerTurn, AppServerHost, CodexServerRequest, CompactionWaiter, ContextUsageWaiter, ThreadSessionBinding,
 } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
-import type { CodexCustomProvider } from './codex-driver-catalog.ts';
 import type { CodexToolServer } from './codex-driver-tools.ts';
 import { buildCodexDriverUnits, type CodexDriverUnits } from './codex-driver-units.ts';
 import { CodexTurnStarter } from './codex-turn-start.ts';
@@ -44,7 +43,7 @@ export interface CodexStorage extends DriverStorage {
 }
 
 export interface CodexProviders {
-  listEnabled(harnessId: string): readonly CodexCustomProvider[] | Promise<readonly CodexCustomProvider[]>;
+  listEnabled(harnessId: string): readonly BaseUrlProvider[] | Promise<readonly BaseUrlProvider[]>;
 }
 
 export interface CodexSecrets {
