@@ -1,3 +1,4 @@
+import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import type { Database } from '../database/database.ts';
 import type { EditorService } from '../editor/editor-service.ts';
@@ -58,7 +59,11 @@ export function addLateServices(boot: PostPaintBoot, {
     // Pages show each as it is found, so nothing waits for the last one.
     providerConnection.checkAll().catch((error: unknown) => Logger.error('The installed agents could not all be looked at', error));
   });
-  boot.add('services', 'added agents', () => takeUpAddedAgents(harnessStores, chatEngine));
+  boot.add('services', 'models of agents', () => {
+    // The first thread wants one at once, and some agents take long to tell theirs.
+    takeUpAddedAgents(harnessStores, chatEngine).then(() => chatEngine.listProviders(INBOX_PROJECT_ID))
+      .catch((error: unknown) => Logger.error('The models of the installed agents could not be listed', error));
+  });
   boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
   boot.add('upkeep', 'probe control', () => startProbeControl({ configRoot: root, chatEngine, transferToThisInstance: instanceServices.transferToThisInstance, pipeline }));
   boot.add('upkeep', 'folders of deleted projects', () => sweepOrphanProjectArtifacts(storage, database));
