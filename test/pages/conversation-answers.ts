@@ -19,9 +19,11 @@ export function conversationAnswers(standIn: StandIn): Handlers {
     'thread:loadUserMessages': (_projectId, id) => messagesOf(id).filter(({ role }) => role === 'user').map(({ id: messageId, createdAt, parts }) => ({
       id: messageId, createdAt, isAction: false, content: parts.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n'),
     })),
-    'agent:deleteMessages': (_projectId, id, messageId) => {
-      const at = messagesOf(id).findIndex(message => message.id === messageId);
-      return world.messages[id] = messagesOf(id).slice(0, at < 0 ? undefined : at);
+    'agent:deleteMessages': (_projectId, id, messageId, mode) => {
+      const all = messagesOf(id);
+      const at = all.findIndex(message => message.id === messageId);
+      const next = all.findIndex(({ role }, index) => index > at && role === 'user');
+      return world.messages[id] = at < 0 ? all : [...all.slice(0, mode === 'up' ? 0 : at), ...mode === 'down' || next < 0 ? [] : all.slice(next)];
     },
     'agent:listCommands': () => [
       { id: 'c1', harnessId: 'claude-code', name: 'review', source: 'command', description: 'Review the changes that are not committed yet' },

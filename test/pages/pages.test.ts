@@ -19,6 +19,8 @@ describe('first start', () => {
     await message(page).waitFor();
     expect(await threads(page).getByRole('region', { name: 'ledger-api' }).count()).toBe(1);
     expect(await message(page).evaluate(field => field === document.activeElement)).toBe(true);
+    // Nobody is signed in to the agent that comes first.
+    await page.getByRole('combobox', { name: 'Agent' }).filter({ hasText: 'Claude Code' }).waitFor();
   });
 });
 
@@ -251,12 +253,15 @@ describe('messages', () => {
     await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
 
     const actions = page.getByRole('button', { name: 'More for this message' });
+    await message(page).fill('And then the linter');
     await actions.nth(1).click();
     await page.getByRole('menuitem', { name: 'Write it anew' }).click();
     await message(page).fill('Fix it with a test');
     await page.keyboard.press('Enter');
     await soon(() => page.getByRole('main').locator('.ask').count()).toBe(2);
     expect(await callsOf(page, 'agent:deleteMessages')).toEqual([['ledger-api', 'fastify', 'up-2', 'down']]);
+    expect(await message(page).inputValue()).toBe('And then the linter');
+    await message(page).fill('');
     await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
 
     await actions.first().click();
@@ -273,6 +278,12 @@ describe('messages', () => {
     await soon(() => page.getByRole('main').locator('.ask').count()).toBe(1);
     await page.getByRole('button', { name: 'Copied from “Upgrade Fastify' }).click();
     await page.getByRole('heading', { name: 'Upgrade Fastify 4 to 5 in all eleven services', exact: true }).waitFor();
+
+    await actions.first().click();
+    await page.getByRole('menuitem', { name: 'Delete only this' }).click();
+    await page.getByRole('button', { name: 'Delete', exact: true }).click();
+    await soon(() => page.getByRole('main').locator('.ask').count()).toBe(2);
+    expect((await callsOf(page, 'agent:deleteMessages')).at(-1)).toEqual(['ledger-api', 'fastify', 'up-1', 'single']);
   });
 
   test('are found again, however far back they stand', async () => {
