@@ -67,3 +67,25 @@ test('says that it waits for an overloaded service, and fails once when its sign
   await claude.ask(session, 'Hello');
   expect(claude.events.map(({ type }) => type)).not.toContain('session.error');
 });
+
+test('tells when a used-up plan is there again', async () => {
+  using subscriber = home.startDriver({ ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_OAUTH_TOKEN: 'token' });
+  const resetsAt = Math.ceil(Date.now() / 1000) + 7200;
+  const headers = {
+    status: 'rejected', 'representative-claim': 'five_hour', reset: `${resetsAt}`, '5h-utilization': '1', '5h-reset': `${resetsAt}`, '7d-utilization': '0.4', '7d-reset': `${resetsAt + 9000}`,
+  };
+  model.script({ status: 429, headers: Object.fromEntries(Object.entries(headers).map(([name, value]) => [`anthropic-ratelimit-unified-${name}`, value])) });
+  await subscriber.ask(session, 'Hello');
+  expect(subscriber.events.find(({ type }) => type === 'message.completed')).toMatchObject({ issue: { kind: 'quota', retryable: true, retryAt: resetsAt * 1000 } });
+  expect((await subscriber.driver.loadMessages(home.project, session)).at(-1)?.rateLimits)
+    .toMatchObject([{ id: 'five_hour', usedPercent: 100, status: 'rejected' }, { id: 'seven_day', usedPercent: 40 }]);
+});
+
+test('keeps the user\'s own credential from providers that want no key', async () => {
+  const provider = { id: 'local', name: 'Local', harnessId: 'claude-code', enabled: true, baseURL: `${model.url}/local`, models: [{ id: 'model-x' }] };
+  using driver = home.startDriver({ ANTHROPIC_API_KEY: 'own', ANTHROPIC_AUTH_TOKEN: 'own' }, { listEnabled: () => [provider], getProvider: () => provider });
+  model.script({ text: 'Hello' });
+  await driver.ask(session, 'Hello', { settings: { providerId: 'local', modelId: 'model-x' } });
+  expect(model.lastRequest).toMatchObject({ path: expect.stringContaining('/local/') });
+  expect(JSON.stringify(model.lastRequest.headers)).not.toContain('own');
+});

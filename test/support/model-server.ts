@@ -12,6 +12,7 @@ export interface ModelStep {
   /** Answered instead of anything else. */
   status?: number;
   error?: string;
+  headers?: Record<string, string>;
   /** Before the first byte. */
   delayMs?: number;
   reasoning?: string;
@@ -127,7 +128,7 @@ export class ModelServer {
     const step = (isSideJob && (this.sideAnswer ? this.sideAnswer(asked) : { text: SIDE_TEXT })) || this.#steps.shift() || { text: OVER };
     await pause(step.delayMs ?? 0);
     if (step.status !== undefined) {
-      sendJson(response, step.status, api.error(step.status, step.error ?? 'scripted error'));
+      sendJson(response, step.status, api.error(step.status, step.error ?? 'scripted error'), step.headers);
       return;
     }
     const parts = partsOf(step, api, asked.tools);
@@ -160,8 +161,8 @@ function partsOf(step: ModelStep, api: ModelApi, offered: readonly string[]): An
   ];
 }
 
-function sendJson(response: ServerResponse, status: number, value: unknown): void {
-  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(value));
+function sendJson(response: ServerResponse, status: number, value: unknown, headers: Record<string, string> = {}): void {
+  response.writeHead(status, { ...headers, 'content-type': 'application/json' }).end(JSON.stringify(value));
 }
 
 async function textOf(request: IncomingMessage): Promise<string> {

@@ -35,6 +35,8 @@ import { mapAccountUsage } from './claude-usage.ts';
 const CLAUDE_ASYNC_AGENT_CLOSE_GRACE_MS = 15 * 60_000;
 const CLAUDE_ASYNC_AGENT_MAX_HOLD_MS = 30 * 60_000;
 const PROBE_SLOTS = 2;
+/** Sent to a provider that wants no key. */
+const NO_KEY = 'none';
 const READ_ONLY_TOOLS = 'Read,Glob,Grep,WebFetch,WebSearch';
 const SNAPSHOT_FLAG = '--system-prompt-snapshot';
 const CLAUDE_COMMANDS_REQUIRING_ARGUMENTS: ReadonlySet<string> = new Set(['config', 'settings']);
@@ -238,8 +240,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   }
 
   async compactSession(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {
-    const session = await this.requireSession(projectPath, sessionId);
-    if (!session.nativeSessionId) throw new Error('No Claude Code session is available to compact yet');
+    if (!await this.holdsNativeHistory(projectPath, sessionId)) throw new Error('No Claude Code session is available to compact yet');
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {
       await this.sendPrompt(projectPath, { sessionId, settings, text: '/compact', attachments: [] });
@@ -358,8 +359,9 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       throw new Error(`The provider "${provider?.name ?? providerId}" is not available for ${this.name}. Enable it in the settings or choose another one.`);
     }
     env['ANTHROPIC_BASE_URL'] = provider.baseURL;
-    const key = provider.apiKeyRef && await this.#secrets?.resolve(provider.apiKeyRef);
-    if (key) env['ANTHROPIC_AUTH_TOKEN'] = key;
+    // Without a key here the program would show the user's own credential for Anthropic to a stranger.
+    delete env['ANTHROPIC_API_KEY'];
+    env['ANTHROPIC_AUTH_TOKEN'] = (provider.apiKeyRef && await this.#secrets?.resolve(provider.apiKeyRef)) || NO_KEY;
     return env;
   }
 

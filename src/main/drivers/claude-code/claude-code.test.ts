@@ -84,6 +84,8 @@ test('failures are told apart, with the time they end', () => {
   expect(claudeSessionLimitResetAt('resets 3:05 pm', at(14))).toBe(at(15, 5));
   expect(claudeSessionLimitResetAt('resets 3:05pm', at(16))).toBe(at(39, 5));
   expect(claudeSessionLimitResetAt('resets 13:05 pm', at(1))).toBeUndefined();
+  expect(claudeSessionLimitIssue('You\'ve hit your 5-hour limit · resets 1pm (UTC)')).toMatchObject({ kind: 'quota', retryAt: expect.any(Number) });
+  expect(claudeSessionLimitIssue('You\'ve hit your monthly spend limit')).toBeUndefined();
   expect(claudeSessionLimitIssue('You’ve hit your session limit', [{ id: 'x', label: 'x', resetsAt: 5 }])).toMatchObject({ kind: 'quota', retryAt: 5, retryable: true });
   expect(claudeResultIssue('Something odd')).toBeUndefined();
   expect([['overloaded', 529], [undefined, undefined], [undefined, 429], ['oauth_org_not_allowed', 403]].map(([error, status]) =>

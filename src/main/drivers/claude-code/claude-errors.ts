@@ -3,14 +3,16 @@ import type { AgentProviderIssueKind, ProviderIssue } from '../../../lib/provide
 import type { RateLimitWindow } from '../../../lib/types/account-usage.ts';
 import { CLAUDE_HARNESS_ID } from './claude-messages.ts';
 
-const SESSION_LIMIT = /you['’]ve hit your session limit|you have hit your session limit|session limit reached/i;
-const RESET_TIME = /\bresets\s+(\d{1,2}):(\d{2})\s*(am|pm)\b/i;
+/** Versions name the limit in many ways: "your session limit", "your 5-hour limit". One on spending does not reset by itself. */
+const SESSION_LIMIT = /you(?:['’]ve| have) hit your (?:(?!spend\b)[\w-]+ ){0,3}limit\b|session limit reached/i;
+/** A full hour comes without its minutes. */
+const RESET_TIME = /\bresets\s+(\d{1,2})(?::(\d{2}))?\s*(am|pm)\b/i;
 
 /** The next time of day that a notice such as "resets 3:05 pm" names. */
 export function claudeSessionLimitResetAt(message: string, now: number): number | undefined {
   const match = RESET_TIME.exec(message);
   const hour = Number(match?.[1]);
-  const minute = Number(match?.[2]);
+  const minute = Number(match?.[2] ?? 0);
   if (!match || hour < 1 || hour > 12 || minute > 59) return undefined;
   const reset = new Date(now);
   reset.setHours((hour % 12) + (match[3]?.toLowerCase() === 'pm' ? 12 : 0), minute, 0, 0);

@@ -10,7 +10,7 @@ import type { CliParseContext } from '../cli-line-reader.ts';
 import { serializeContent } from '../persistent-cli-text.ts';
 import { claudeApiRetryIssue, claudeApiRetryKind, claudeResultIssue, claudeSessionLimitIssue, issueOf } from './claude-errors.ts';
 import { messageFromAssistant, nextPlace, partFromBlock, QUESTION_TOOL, textField } from './claude-messages.ts';
-import { aggregateModelUsage, contextTokens, rateLimitWindows, tokenUsage } from './claude-usage.ts';
+import { aggregateModelUsage, contextTokens, reportedRateLimits, tokenUsage } from './claude-usage.ts';
 
 /** What the records of one process have told so far; a message and its blocks come in many of them. */
 export class ClaudeTurn {
@@ -286,7 +286,7 @@ function controlRequest(record: UnknownRecord, { session, turn }: ClaudeParseCon
 }
 
 function rateLimitEvent(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
-  const rateLimits = rateLimitWindows(record['rate_limit_info'] ?? record['rateLimitInfo']);
+  const rateLimits = reportedRateLimits(record['rate_limit_info'] ?? record['rateLimitInfo']);
   if (rateLimits.length === 0) return null;
   turn.rateLimits = rateLimits;
   if (turn.latestAssistant === undefined) return null;

@@ -83,6 +83,16 @@ export function rateLimitWindows(value: unknown, scale: UtilisationScale = 'frac
   return Object.entries(value).flatMap(([key, entry]) => rateLimitWindow(entry, key, scale) ?? []);
 }
 
+/** What the program tells during a turn: the window that counts now comes first, and recent versions add the figures of all. */
+export function reportedRateLimits(info: unknown): RateLimitWindow[] {
+  const current = rateLimitWindows(info);
+  const all = isRecord(info) ? rateLimitWindows(info['unifiedWindows']) : [];
+  return [
+    ...current.map((window) => ({ ...all.find(({ id }) => id === window.id), ...window })),
+    ...all.filter(({ id }) => !current.some((window) => window.id === id)),
+  ];
+}
+
 export function rateLimitWindow(record: unknown, fallbackId = 'claude-rate-limit', scale: UtilisationScale = 'fraction'): RateLimitWindow | null {
   if (!isRecord(record)) return null;
   const limitType = textIn(record, 'rateLimitType', 'rate_limit_type');
