@@ -9,7 +9,7 @@ import { sideChatOf } from './card-thread.ts';
 import { stopCountdown } from './card-timer.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
-import { questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
+import { answeredText, questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from './session-registry.ts';
 
 /** Until the setting is read. */
@@ -264,8 +264,14 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
 
   /** A side chat writes nothing into the thread it stands beside. */
   async #persistQuestionAnswer({ request }: PendingQuestion, answers: string[][]): Promise<void> {
-    if (sideChatOf(this.host, request.sessionId)) return;
-    await this.host.threadManager.upsertMessages(request.projectId, request.threadId, [questionAnswerMessage(request, answers)], request.sessionId);
+    const message = questionAnswerMessage(request, answers);
+    const sideChat = sideChatOf(this.host, request.sessionId);
+    if (sideChat) {
+      return this.host.units['temporary-chats'].recordTemporaryDisplayMessage(
+        sideChat.id, request.sessionId, message.id, answeredText(request.questions, answers), [], [],
+      );
+    }
+    await this.host.threadManager.upsertMessages(request.projectId, request.threadId, [message], request.sessionId);
   }
 
   async #decidesForTheUser(card: PendingQuestion, known?: Thread): Promise<boolean> {

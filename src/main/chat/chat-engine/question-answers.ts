@@ -18,16 +18,19 @@ export function recommendedAnswers(questions: readonly AgentQuestion[]): string[
   });
 }
 
+export function answeredText(questions: readonly AgentQuestion[], answers: readonly string[][]): string {
+  return questions.flatMap(({ prompt }, index) => [`${index + 1}. ${prompt}`, ...(answers[index] ?? []).map((answer) => `   - ${answer}`)]).join('\n');
+}
+
 /** The user's answers as a message of the conversation. A card always makes the same message, so an answer is kept once. */
 export function questionAnswerMessage({ projectId, threadId, sessionId, requestId, questions }: PendingQuestionRequest, answers: string[][]): AgentMessage {
   const digest = createHash('sha256').update([projectId, threadId, sessionId, requestId].join('\n')).digest('hex');
   const id = `question-answer-${digest.slice(0, 24)}`;
-  const body = questions.flatMap(({ prompt }, index) => [`${index + 1}. ${prompt}`, ...(answers[index] ?? []).map((answer) => `   - ${answer}`)]).join('\n');
   const decisions = questions.map(({ prompt }, index) => ({ question: prompt, answers: answers[index] ?? [] }));
   const now = Date.now();
   return {
     id, role: 'user', origin: 'user', transportOrigin: 'user', visibility: 'conversation',
-    parts: [{ id: `${id}-presentation`, messageID: id, type: 'user-presentation', presentation: { action: 'Answered agent question', body } }],
+    parts: [{ id: `${id}-presentation`, messageID: id, type: 'user-presentation', presentation: { action: 'Answered agent question', body: answeredText(questions, answers) } }],
     transportParts: [{ id: `${id}-transport-text`, messageID: id, type: 'text', text: [...TRANSPORT_INTRODUCTION, JSON.stringify(decisions)].join('\n') }],
     createdAt: now, completedAt: now,
   };

@@ -84,7 +84,7 @@ test('a running answer can be stopped, and the side chat goes on', async () => {
 
 test('a question of a side chat is the side chat\'s alone, and goes with its turn', async () => {
   await using running = await start();
-  const { engine, driver, chats, ask, announced } = running;
+  const { engine, driver, chats, ask, announced, conversation } = running;
   const questions = engine.units['questions-ask'];
   const card = async (count = 1) => {
     await vi.waitFor(async () => expect(await questions.listQuestions(TEST_PROJECT, 'side')).toHaveLength(count));
@@ -97,6 +97,7 @@ test('a question of a side chat is the side chat\'s alone, and goes with its tur
   expect(await questions.listQuestions(TEST_PROJECT, 't')).toEqual([]);
   await questions.answerQuestion(TEST_PROJECT, 't', await card(), [['Yes']]);
   await asked;
+  expect(await conversation()).toEqual(['user: Look at it', 'assistant: Which one?', 'user: 1. The first?\n   - Yes']);
   expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toEqual([]);
   expect(announced).toEqual([]);
 
