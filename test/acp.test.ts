@@ -76,6 +76,11 @@ describe('a turn', () => {
     expect(model.lastRequest.body['model']).toBe('large');
     await agent.ask(session, 'Hello', { settings: { modelId: 'unknown' } });
     expect(model.lastRequest.body['model']).toBe('large');
+
+    using modern = home.driverFor(home.testAgent({ modern: true, forgetful: true }));
+    model.script({ text: 'Yes' });
+    await modern.ask(session, 'Hello', { settings: { modelId: 'large' } });
+    expect(model.lastRequest.body['model']).toBe('large');
   });
 });
 
@@ -129,6 +134,7 @@ describe('the user decides', () => {
     await agent.send(session, 'Make a file');
     await agent.next('permission.asked');
     await agent.driver.abort(home.project, session);
+    expect(kinds(agent.events)).toContain('permission.replied');
     expect(kinds(agent.events).slice(-2)).toEqual(['message.completed', 'session.idle']);
     expect(agent.events.at(-2)).not.toHaveProperty('error');
     expect((await agent.driver.loadMessages(home.project, session)).at(-1)).toMatchObject({ parts: [{ type: 'tool', state: { status: 'aborted' } }] });
@@ -154,6 +160,14 @@ describe('what goes wrong is told', () => {
     expect(agent.events.filter(({ type }) => type === 'session.idle')).toHaveLength(1);
     expect((await agent.driver.loadMessages(home.project, session)).at(-1)).toMatchObject({ error: 'The ACP agent process exited', parts: [{ text: 'I feel' }] });
     expect(await agent.ask(other, 'And now?')).toBe('Better now');
+  });
+
+  test('one that did not start takes nothing from the next', async () => {
+    using shy = home.driverFor(home.testAgent({ shy: true }));
+    await shy.ask(session, 'Hello');
+    expect(await shy.next('session.error')).toMatchObject({ error: 'Not today' });
+    model.script({ text: 'One word after the other comes out slowly', paceMs: 300 });
+    expect(await shy.ask(session, 'Hello?')).toBe('One word after the other comes out slowly');
   });
 
   test('nonsense is passed over, and what the app does not offer is refused', async () => {

@@ -19,6 +19,10 @@ interface Options {
   bold?: boolean;
   /** It takes no tool servers. */
   alone?: boolean;
+  /** It counts the model among the options of a session. */
+  modern?: boolean;
+  /** It does not start the first time, and takes long to end. */
+  shy?: boolean;
 }
 
 interface Session {
@@ -84,11 +88,20 @@ async function startServers(session: Session, wanted: readonly unknown[]): Promi
 }
 
 const handlers: Record<string, (params: UnknownRecord) => unknown> = {
-  initialize: () => ({
-    protocolVersion: 1, agentInfo: { name: 'test-agent', version: '1.0.0' },
-    agentCapabilities: { loadSession: !options.forgetful, promptCapabilities: { image: true } },
-    authMethods: [{ id: 'key', name: 'Use a key', description: 'Stores a key' }],
-  }),
+  initialize() {
+    const tried = join(home, 'tried');
+    if (options.shy && !existsSync(tried)) {
+      writeFileSync(tried, '');
+      process.on('SIGTERM', () => setTimeout(() => process.exit(0), 700));
+      process.stdin.removeAllListeners('end');
+      throw new JsonRpcError('initialize', -32603, 'Not today');
+    }
+    return {
+      protocolVersion: 1, agentInfo: { name: 'test-agent', version: '1.0.0' },
+      agentCapabilities: { loadSession: !options.forgetful, promptCapabilities: { image: true } },
+      authMethods: [{ id: 'key', name: 'Use a key', description: 'Stores a key' }],
+    };
+  },
 
   authenticate({ methodId }) {
     if (methodId !== 'key') throw new JsonRpcError('authenticate', -32602, 'Unknown method');
@@ -107,7 +120,10 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
     sessions.set(session.id, session);
     await startServers(session, mcpServers);
     update(session, { sessionUpdate: 'available_commands_update', availableCommands: [{ name: 'review', description: 'Looks at the changes' }] });
-    return { sessionId: session.id, models: { availableModels: MODELS, currentModelId: session.model }, modes: modesOf(session) };
+    const models = options.modern
+      ? { configOptions: [{ id: 'llm', category: 'model', options: MODELS.map(({ modelId, name }) => ({ value: modelId, name })) }] }
+      : { models: { availableModels: MODELS, currentModelId: session.model } };
+    return { sessionId: session.id, ...models, modes: modesOf(session) };
   },
 
   async 'session/load'({ sessionId, cwd, mcpServers }) {
@@ -124,7 +140,14 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
     return {};
   },
 
+  'session/set_config_option'({ sessionId, configId, value }) {
+    if (configId !== 'llm') throw new JsonRpcError('session/set_config_option', -32602, 'Unknown option');
+    requireSession(sessionId).model = String(value);
+    return {};
+  },
+
   'session/set_model'({ sessionId, modelId }) {
+    if (options.modern) throw new JsonRpcError('session/set_model', -32601, 'Unknown method');
     if (!MODELS.some((model) => model.modelId === modelId)) throw new JsonRpcError('session/set_model', -32602, 'Unknown model');
     requireSession(sessionId).model = String(modelId);
     return {};

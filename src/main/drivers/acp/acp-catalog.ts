@@ -1,4 +1,5 @@
 import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
 import { acpArray, type AcpNewSessionResult, acpRecord, acpString } from './acp-protocol.ts';
 
 /** Stands for the model the agent chooses itself. */
@@ -7,7 +8,7 @@ const DEFAULT_MODEL_ID = 'default';
 /** What the agent offered for a new session: it has no other list of its models. */
 export function acpProviderCatalog(result: AcpNewSessionResult, agentName: string, providerId: string): ProviderCatalog[] {
   const offered = acpArray(result.models?.['availableModels']).map((entry) => modelOf(entry, 'modelId'));
-  const configured = offered.length > 0 ? [] : modelOptions(result.configOptions).map((entry) => modelOf(entry, 'value'));
+  const configured = offered.length > 0 ? [] : configuredModels(result).map((entry) => modelOf(entry, 'value'));
   const found = [...offered, ...configured].flatMap((model) => model ?? []);
   const listed = found.length > 0 ? found : [{ id: DEFAULT_MODEL_ID, name: 'Agent default' }];
   const models = listed.map(({ id, name }): CatalogModel => ({ id, providerId, name, reasoning: false, attachment: false, toolcall: true }));
@@ -19,10 +20,14 @@ export function isSelectableModel(modelId: string | undefined): modelId is strin
   return Boolean(modelId) && !modelId?.startsWith(DEFAULT_MODEL_ID);
 }
 
-/** Newer agents list their models as one of the session's options, whose values may come in groups. */
-function modelOptions(options: AcpNewSessionResult['configOptions']): readonly unknown[] {
-  const option = options?.map(acpRecord).find((each) => each?.['category'] === 'model');
-  return acpArray(option?.['options']).flatMap((entry) => {
+/** Newer agents list their models as one of the session's options. */
+export function acpModelOption(configOptions: unknown): UnknownRecord | undefined {
+  return acpArray(configOptions).map(acpRecord).find((option) => option?.['category'] === 'model');
+}
+
+/** They may come in groups. */
+function configuredModels({ configOptions }: AcpNewSessionResult): readonly unknown[] {
+  return acpArray(acpModelOption(configOptions)?.['options']).flatMap((entry) => {
     const group = acpRecord(entry)?.['options'];
     return Array.isArray(group) ? group : [entry];
   });

@@ -120,8 +120,7 @@ export class AcpDriver extends PersistentCliDriver {
     const turn = this.#startTurn(projectPath, sessionId, session.messages.filter(({ role }) => role === 'user').length);
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {
-      const process = this.#processFor(projectPath);
-      await process.transport.initialize();
+      const process = await this.#startedProcess(projectPath);
       const { binding, recap } = await bindAcpSession({
         process, session, modelId: settings.modelId, known: this.#bindings.get(sessionId), servers: this.#mcpServers.of(sessionId), log: this.log,
         save: () => this.persistSession(session).catch(() => undefined),
@@ -181,13 +180,13 @@ export class AcpDriver extends PersistentCliDriver {
 
   /** An agent takes seconds to start. */
   async warmSession(projectPath: string, _sessionId: string): Promise<void> {
-    await this.#processFor(projectPath).transport.initialize();
+    await this.#startedProcess(projectPath);
   }
 
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
     if (this.#bindings.has(sessionId)) return true;
     if (await this.nativeSessionId(projectPath, sessionId) === undefined) return false;
-    return (await this.#processFor(projectPath).transport.initialize()).agentCapabilities.loadSession;
+    return (await this.#startedProcess(projectPath)).transport.agentCapabilities?.loadSession === true;
   }
 
   override async replyPermission(_projectPath: string, requestId: string, reply: PermissionReply, message?: string, sessionId = ''): Promise<void> {
@@ -218,7 +217,7 @@ export class AcpDriver extends PersistentCliDriver {
     const agent = await this.#agents.findAcpAgent(this.id);
     if (!agent) return [this.#unavailableCatalog(this.name, NO_LONGER_CONFIGURED)];
     try {
-      const process = this.#processFor(projectPath);
+      const process = await this.#startedProcess(projectPath);
       const session = await process.transport.newSession();
       const catalogs = acpProviderCatalog(session, agent.name, agent.id);
       this.#catalogs.set(projectPath, catalogs);
@@ -248,9 +247,10 @@ export class AcpDriver extends PersistentCliDriver {
   async oneShot(projectPath: string, prompt: string, { modelId }: Pick<ThreadSettings, 'modelId'>): Promise<string | null> {
     for (const limit = Date.now() + AUXILIARY_TURN_WAIT_MS; this.#isFolderBusy(projectPath) && Date.now() < limit;) await sleep(POLL_MS);
     const sessionId = await this.createSession(projectPath, 'ACP one-shot');
-    const process = this.#processFor(projectPath);
+    let process: AcpProcess | undefined;
     let acpSessionId: string | undefined;
     try {
+      process = await this.#startedProcess(projectPath);
       acpSessionId = (await process.transport.newSession()).sessionId;
       process.sessions.set(acpSessionId, sessionId);
       if (isSelectableModel(modelId)) await process.transport.setModel(acpSessionId, modelId).catch(() => undefined);
@@ -262,7 +262,7 @@ export class AcpDriver extends PersistentCliDriver {
       return null;
     } finally {
       this.#turns.delete(sessionId);
-      if (acpSessionId !== undefined) this.#discard(process, acpSessionId);
+      if (process && acpSessionId !== undefined) this.#discard(process, acpSessionId);
       await this.deleteSession(projectPath, sessionId).catch(() => undefined);
     }
   }
@@ -340,6 +340,18 @@ export class AcpDriver extends PersistentCliDriver {
     return process;
   }
 
+  /** One that does not start is given up, so that its end never reaches the one that follows. */
+  async #startedProcess(projectPath: string): Promise<AcpProcess> {
+    const process = this.#processFor(projectPath);
+    try {
+      await process.transport.initialize();
+      return process;
+    } catch (error) {
+      this.#stop(process);
+      throw error;
+    }
+  }
+
   #notified(process: AcpProcess, method: string, params: unknown): void {
     const update = acpRecord(acpRecord(params)?.['update']);
     if (method !== 'session/update' || !update) return;
@@ -408,6 +420,9 @@ export class AcpDriver extends PersistentCliDriver {
       if (turn.process === process) void this.#endTurn(turn, this.sessionCache.get(turn.sessionId), failure);
     }
     for (const [sessionId, binding] of this.#bindings) if (binding.process === process) this.#bindings.delete(sessionId);
+    // An agent may also ask when no turn runs.
+    for (const sessionId of process.sessions.values()) this.#withdrawPermissions(sessionId);
+    process.sessions.clear();
   }
 
   /** Closes a session nobody needs any more. */
@@ -491,7 +506,7 @@ export class AcpDriver extends PersistentCliDriver {
     if (!this.#isRunning(turn)) return;
     fold.close();
     this.#turns.delete(sessionId);
-    for (const requestId of this.#permissions.cancelAll(sessionId)) this.emit({ type: 'permission.replied', sessionId, requestId, reply: 'reject' });
+    this.#withdrawPermissions(sessionId);
     turn.ended.resolve();
     if (turn.isAuxiliary) return;
     const usage = acpRecord(acpRecord(result)?.['usage']);
@@ -524,7 +539,11 @@ export class AcpDriver extends PersistentCliDriver {
   #cancel(sessionId: string): void {
     const binding = this.#bindings.get(sessionId);
     binding?.process.transport.cancel(binding.acpSessionId);
-    this.#permissions.cancelAll(sessionId);
+    this.#withdrawPermissions(sessionId);
+  }
+
+  #withdrawPermissions(sessionId: string): void {
+    for (const requestId of this.#permissions.cancelAll(sessionId)) this.emit({ type: 'permission.replied', sessionId, requestId, reply: 'reject' });
   }
 
   async #endsWithin(turn: AcpActiveTurn, ms: number): Promise<boolean> {

@@ -4,9 +4,10 @@ import type { AcpAgent } from '../../../lib/types/harness.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { HarnessProcess } from '../harness-process.ts';
 import { buildProcessEnvironmentAsync } from '../process-environment.ts';
+import { acpModelOption } from './acp-catalog.ts';
 import { AcpClient } from './acp-client.ts';
 import {
-  type AcpAgentCapabilities, acpArray, acpCapabilities, AcpError, type AcpExitInfo, type AcpInitializeResult, type AcpMcpServer, type AcpNewSessionResult,
+  ACP_METHOD_NOT_FOUND, type AcpAgentCapabilities, acpArray, acpCapabilities, AcpError, type AcpExitInfo, type AcpInitializeResult, type AcpMcpServer, type AcpNewSessionResult,
   acpNumber, acpRecord, acpString,
 } from './acp-protocol.ts';
 
@@ -37,6 +38,10 @@ export class AcpTransport {
   #client: AcpClient | undefined;
   #starting: Promise<AcpInitializeResult> | undefined;
   #capabilities: AcpAgentCapabilities | undefined;
+  /** Tells a start that is still on its way that nobody wants it any more. */
+  #stops = 0;
+  /** By session: the option that holds its model, where the agent counts that among its options. */
+  readonly #modelOptions = new Map<string, string>();
 
   constructor(projectPath: string, handlers: AcpTransportHandlers) {
     this.projectPath = projectPath;
@@ -74,7 +79,7 @@ export class AcpTransport {
     await this.initialize();
     const open = (servers: readonly AcpMcpServer[]) => this.#request('session/new', { cwd: this.projectPath, mcpServers: [...servers] });
     const answer = acpRecord(await open(mcpServers).catch((error: unknown) => {
-      if (!isInvalidParams(error) || !mcpServers.some(lacksHeaders)) throw error;
+      if (!isRefusal(error, JSON_RPC_INVALID_PARAMS) || !mcpServers.some(lacksHeaders)) throw error;
       return open(mcpServers.map(withHeaders));
     }));
     const sessionId = acpString(answer?.['sessionId']);
@@ -82,7 +87,7 @@ export class AcpTransport {
     const models = acpRecord(answer?.['models']);
     const modes = acpRecord(answer?.['modes']);
     const configOptions = answer?.['configOptions'];
-    await this.#askFirst(sessionId, modes);
+    await this.#opened(sessionId, answer);
     return { sessionId, ...(models && { models }), ...(modes && { modes }), ...(Array.isArray(configOptions) && { configOptions }) };
   }
 
@@ -96,16 +101,20 @@ export class AcpTransport {
   }
 
   async setModel(sessionId: string, modelId: string): Promise<void> {
-    await this.#request('session/set_model', { sessionId, modelId }, SET_MODEL_TIMEOUT_MS);
+    await this.#request('session/set_model', { sessionId, modelId }, SET_MODEL_TIMEOUT_MS).catch((error: unknown) => {
+      const configId = this.#modelOptions.get(sessionId);
+      if (configId === undefined || !isRefusal(error, ACP_METHOD_NOT_FOUND)) throw error;
+      return this.#request('session/set_config_option', { sessionId, configId, value: modelId }, SET_MODEL_TIMEOUT_MS);
+    });
   }
 
   /** Strict agents want to be told again where the session works and with which tools. */
   async loadSession(sessionId: string, mcpServers: readonly AcpMcpServer[] = []): Promise<void> {
     const answer = await this.#request('session/load', { sessionId }, LOAD_TIMEOUT_MS).catch((error: unknown) => {
-      if (!isInvalidParams(error)) throw error;
+      if (!isRefusal(error, JSON_RPC_INVALID_PARAMS)) throw error;
       return this.#request('session/load', { sessionId, cwd: this.projectPath, mcpServers: mcpServers.map(withHeaders) }, LOAD_TIMEOUT_MS);
     });
-    await this.#askFirst(sessionId, acpRecord(acpRecord(answer)?.['modes']));
+    await this.#opened(sessionId, acpRecord(answer));
   }
 
   async closeSession(sessionId: string): Promise<void> {
@@ -118,16 +127,20 @@ export class AcpTransport {
   }
 
   stop(): void {
+    this.#stops += 1;
     this.#client?.stop();
     this.#forget(this.#client);
   }
 
   async #handshake(): Promise<AcpInitializeResult> {
+    const stops = this.#stops;
     const agent = await this.#handlers.resolveConfig();
     if (!agent) throw new Error('This ACP agent is no longer configured. Add it again in Harnesses.');
-    const { command, args, env } = agent;
+    const { command, args } = agent;
+    const env = { ...await buildProcessEnvironmentAsync(), ...agent.env };
+    if (this.#stops !== stops) throw new Error('The ACP agent was stopped');
     const client: AcpClient = new AcpClient({
-      command, args, cwd: this.projectPath, env: { ...await buildProcessEnvironmentAsync(), ...env },
+      command, args, cwd: this.projectPath, env,
       onNotification: (method, params) => this.#handlers.notification(method, params),
       onRequest: (method, params) => this.#handlers.request(method, params),
       onExit: (info) => {
@@ -152,8 +165,12 @@ export class AcpTransport {
     };
   }
 
-  /** Some agents begin in a mode in which they run tools unasked; whether one may run is for the user's own settings to say. */
-  async #askFirst(sessionId: string, modes: UnknownRecord | undefined): Promise<void> {
+  /** Takes in what the agent tells of a session it has opened. */
+  async #opened(sessionId: string, answer: UnknownRecord | undefined): Promise<void> {
+    const modelOption = acpString(acpModelOption(answer?.['configOptions'])?.['id']);
+    if (modelOption !== undefined) this.#modelOptions.set(sessionId, modelOption);
+    // Some agents begin in a mode in which they run tools unasked; whether one may run is for the user's own settings to say.
+    const modes = acpRecord(answer?.['modes']);
     const offersToAsk = acpArray(modes?.['availableModes']).some((mode) => acpRecord(mode)?.['id'] === ASKING_MODE);
     if (modes?.['currentModeId'] === UNASKED_MODE && offersToAsk) await this.#request('session/set_mode', { sessionId, modeId: ASKING_MODE }, SET_MODEL_TIMEOUT_MS);
   }
@@ -172,8 +189,8 @@ export class AcpTransport {
   }
 }
 
-function isInvalidParams(error: unknown): boolean {
-  return error instanceof AcpError && error.code === JSON_RPC_INVALID_PARAMS;
+function isRefusal(error: unknown, code: number): boolean {
+  return error instanceof AcpError && error.code === code;
 }
 
 function lacksHeaders(server: AcpMcpServer): boolean {
