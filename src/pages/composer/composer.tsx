@@ -3,7 +3,7 @@ import { memo, useEffect, useRef, useState, type ClipboardEvent, type DragEvent 
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
-import { isEmpty, type DraftFile, type DraftReference } from '../state/drafts.ts';
+import { EMPTY_DRAFT, isEmpty, type DraftFile, type DraftReference } from '../state/drafts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useKeys } from '../ui/use-keys.ts';
@@ -79,7 +79,13 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
 
   return (
     <form className="composer" onSubmit={event => { event.preventDefault(); void send(); }} onDragOver={event => event.preventDefault()} onDrop={onDrop}><div className="col">
-      {draft.replaces && <p className="fact replaces">Sent in place of an earlier message and what followed it.<button type="button" className="quiet" onClick={() => drafts.change(thread, { text: draft.text, files: draft.files })}>Send it as a new one</button></p>}
+      {draft.replaces && (
+        <p className="fact replaces">
+          <span className="cut">Takes the place of an earlier message and what followed it.</span>
+          <button type="button" className="quiet" onClick={() => drafts.change(thread, { ...draft, replaces: undefined })}>Send as a new one</button>
+          <button type="button" className="quiet" onClick={() => drafts.change(thread, draft.before ?? EMPTY_DRAFT)}>Cancel</button>
+        </p>
+      )}
       {draft.answers && <p className="fact replaces"><span className="cut">To {draft.answers.speakerName}: {draft.answers.excerpt}</span><button type="button" className="quiet" onClick={() => drafts.change(thread, { ...draft, answers: undefined })}>Not a reply</button></p>}
       <MessageField thread={thread} autoFocus={!waits} disabled={locked} value={draft.text} onChange={write} onSend={() => void send()} onPaste={onPaste}
         placeholder={locked ? 'Another thread leads this one' : waits ? 'Answer the card, or say something else' : busy ? 'Steer this turn' : 'Say what you want done'} />
@@ -93,9 +99,10 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       <div className="controls">
         <button type="button" className="icon" data-attach aria-label="Attach" title={`Attach files  ${keys('attach-files')}`} disabled={locked} onClick={pick}><Paperclip className="i" /></button>
         <TurnPickers thread={thread} />
-        <span className="push" />
-        {busy && !isEmpty(draft) && !isNext && <button type="button" className="quiet" disabled={sending || locked} title="Leaves the running turn alone" onClick={() => outbox.sendNext(thread)}>Send next</button>}
-        <button type="submit" className="primary" disabled={isEmpty(draft) || sending || locked}>{busy ? 'Steer' : 'Send'}</button>
+        <span className="send">
+          {busy && !isEmpty(draft) && !isNext && <button type="button" className="quiet" disabled={sending || locked} title="Leaves the running turn alone" onClick={() => outbox.sendNext(thread)}>Send next</button>}
+          <button type="submit" className="primary" disabled={isEmpty(draft) || sending || locked}>{busy ? 'Steer' : 'Send'}</button>
+        </span>
       </div>
     </div></form>
   );

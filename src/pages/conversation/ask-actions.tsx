@@ -1,7 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { FilePart } from '../../lib/types/agent-message.ts';
-import type { Draft } from '../state/drafts.ts';
+import { isEmpty, type Draft } from '../state/drafts.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import type { Ask, Turn } from './turns.ts';
@@ -27,6 +27,11 @@ export function AskActions({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask
     drafts.change(thread, draft);
     document.querySelector<HTMLElement>('.composer textarea')?.focus();
   };
+  const writeAnew = () => {
+    const now = drafts.of(thread).get();
+    const before = now.replaces ? now.before : now;
+    write({ ...again, ...(before && !isEmpty(before) && { before }) });
+  };
   const reply = () => {
     const { text: words, files: added, references } = drafts.of(thread).get();
     const speakerName = harnesses.rows.get()?.find(({ id }) => id === thread.settings?.harnessId)?.name ?? 'the agent';
@@ -45,7 +50,7 @@ export function AskActions({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask
     { label: 'Copy the message', run: () => copy(text) },
     { label: 'Copy the answer', disabled: !answer, run: () => copy(answer) },
     { label: 'Reply to the answer', disabled: !answer || thread.userInputLocked, run: reply },
-    { label: 'Write it anew', disabled: busy, apart: true, run: () => write(again) },
+    { label: 'Write it anew', disabled: busy, apart: true, run: writeAnew },
     { label: 'Send it again', disabled: busy, run: () => void notices.attempt(() => conversation.send(again, () => workspace.requireModel(thread))) },
     { label: 'Go on from here in a new thread', run: () => void threads.fork(thread, { messageId: turn.lastId }).then(fork => { if (fork) workspace.navigation.openThread(fork.id); }) },
     remove('Delete from here on', 'This message and everything after it go for good.', () => conversation.deleteFrom(message.id), true),

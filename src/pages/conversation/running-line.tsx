@@ -89,7 +89,7 @@ function Figures({ thread, usage, rate }: { thread: Thread; usage: UsageUpdatedE
     <>
       {tokens && <><span className="roomy">{short(tokens.input + tokens.cacheRead + tokens.cacheWrite)} in</span><span className="roomy">{short(tokens.output)} out</span></>}
       {rate !== undefined && <span className="roomy">{Math.round(rate)} tokens/s</span>}
-      {cost > 0 && <span>${cost.toFixed(2)}</span>}
+      {cost > 0 && <span className="cost">${cost.toFixed(2)}</span>}
       {used && window ? <span>Context {Math.round((used / window) * 100)}%</span> : null}
     </>
   );

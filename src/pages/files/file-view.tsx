@@ -42,12 +42,12 @@ function FileBody({ folder, path, file }: { folder: WorkFolder; path: string; fi
   const { saved, theirs } = file;
   const preview = previewTypeForPath(path);
   if (!saved || preview?.kind === 'image') {
-    const address = toWebAddress(treeFileAddress({ ...place, path }));
+    const address = treeFileAddress({ ...place, path });
     switch (preview?.kind) {
       case 'image': return <div className="scroll shown-picture"><img src={address} alt={nameOf(path)} /></div>;
       case 'audio': return <audio controls src={address} />;
       case 'video': return <video controls src={address} />;
-      case 'document': return <iframe title={nameOf(path)} src={address} />;
+      case 'document': return <iframe title={nameOf(path)} src={toWebAddress(address)} />;
       default: return <div className="diff-state"><StateLine mark="todo">This file is gone, too large or no text.</StateLine></div>;
     }
   }

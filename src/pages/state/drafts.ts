@@ -23,6 +23,8 @@ export interface Draft {
   references?: readonly DraftReference[];
   /** An earlier message that goes, with everything after it, when this one is sent. */
   replaces?: string;
+  /** What stood here before an earlier message was taken up again. It comes back. */
+  before?: Draft;
   /** The answer that this one is about. */
   answers?: { messageId: string; speakerName: string; excerpt: string };
 }
@@ -118,16 +120,20 @@ export function isEmpty(draft: Draft): boolean {
 function parseDraft(json: string | null): Draft {
   if (!json) return EMPTY_DRAFT;
   try {
-    const value: unknown = JSON.parse(json);
-    if (!isRecord(value) || typeof value.text !== 'string') return EMPTY_DRAFT;
-    return {
-      text: value.text, files: Array.isArray(value.files) ? value.files.filter(isDraftFile) : [],
-      ...(Array.isArray(value.references) && { references: value.references.filter(isReference) }), ...(typeof value.replaces === 'string' && { replaces: value.replaces }),
-      ...(isAnswered(value.answers) && { answers: value.answers }),
-    };
+    return readDraft(JSON.parse(json)) ?? EMPTY_DRAFT;
   } catch {
     return EMPTY_DRAFT;
   }
+}
+
+function readDraft(value: unknown): Draft | undefined {
+  if (!isRecord(value) || typeof value.text !== 'string') return undefined;
+  const before = readDraft(value.before);
+  return {
+    text: value.text, files: Array.isArray(value.files) ? value.files.filter(isDraftFile) : [],
+    ...(Array.isArray(value.references) && { references: value.references.filter(isReference) }), ...(typeof value.replaces === 'string' && { replaces: value.replaces }),
+    ...(isAnswered(value.answers) && { answers: value.answers }), ...(before && { before }),
+  };
 }
 
 function isAnswered(value: unknown): value is NonNullable<Draft['answers']> {

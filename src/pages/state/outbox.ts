@@ -29,15 +29,17 @@ export class Outbox {
     const unsent = { ...draft, text: draft.text.trim() };
     if (isEmpty(unsent) || this.#sending.has(thread.id)) return;
     this.#sending.add(thread.id);
-    drafts.change(thread, EMPTY_DRAFT);
+    const next = draft.before ?? EMPTY_DRAFT;
+    drafts.change(thread, next);
     try {
       await this.#conversationOf(thread.id).send(unsent, () => this.#workspace.requireModel(thread));
       this.release(thread.id);
     } catch (error) {
       const gate = await this.#gateOf(thread);
-      // What was not taken goes back to where it was written, unless something new stands there.
-      const isBack = isEmpty(drafts.of(thread).get());
-      if (isBack) drafts.change(thread, draft);
+      // What was not taken goes back to where it was written, in front of anything new that stands there.
+      const now = drafts.of(thread).get();
+      const isBack = now === next;
+      drafts.change(thread, isBack ? draft : { ...now, text: [draft.text, now.text].filter(Boolean).join('\n\n'), files: [...draft.files, ...now.files] });
       if (gate?.wait && isBack) return this.#hold(thread.id, gate);
       this.release(thread.id);
       notices.fail(error);
