@@ -139,6 +139,8 @@ function commandLine({ profile, surface, windowClass, flags }: BrowserOptions): 
   return [
     '--remote-debugging-pipe', `--user-data-dir=${profile}`, `--class=${windowClass}`, '--enable-unsafe-extension-debugging',
     '--no-startup-window', '--no-first-run', '--no-default-browser-check',
+    // The app's pages come from the app; nothing is fetched for the browser itself.
+    '--disable-background-networking', '--disable-component-update',
     // A covered window must go on painting and keeping time.
     '--disable-backgrounding-occluded-windows', '--disable-background-timer-throttling',
     ...surface === 'offscreen' ? ['--headless=new', '--screen-info={1920x1080}'] : [`--ozone-platform=${surface}`],
