@@ -55,8 +55,8 @@ export function SideChatPanel({ thread, open, chat }: { thread: Thread; open: Op
       </div></div>
       <form className="composer" onSubmit={event => { event.preventDefault(); send(); }}><div className="col">
         <MessageField thread={thread} label="Side question" autoFocus value={text} placeholder="Ask a quick question" onChange={setText} onSend={send} />
-        <div className="controls"><SettingsPickers settings={settings} onChange={chat.settings.set.bind(chat.settings)} /><span className="push" />
-          {busy ? <button type="button" className="plain" onClick={() => void chat.abort()}>Stop</button> : <button type="submit" className="primary" disabled={!text.trim()}>Ask</button>}
+        <div className="controls"><SettingsPickers settings={settings} onChange={chat.settings.set.bind(chat.settings)} />
+          <span className="send">{busy ? <button type="button" className="plain" onClick={() => void chat.abort()}>Stop</button> : <button type="submit" className="primary" disabled={!text.trim()}>Ask</button>}</span>
         </div>
       </div></form>
     </>
