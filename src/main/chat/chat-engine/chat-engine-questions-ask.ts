@@ -9,7 +9,7 @@ import { sideChatOf } from './card-thread.ts';
 import { stopCountdown } from './card-timer.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
-import { answeredText, questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
+import { answeredText, expiredQuestionMessage, questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from './session-registry.ts';
 
 /** Until the setting is read. */
@@ -102,7 +102,18 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, resolution, answers);
     const driver = this.#requireDriver(card);
     const { sessionId } = card.request;
-    await this.#deliver(card, driver, resolution, answers, () => driver.replyToQuestion(card.projectPath, sessionId, card.harnessRequestId, answers));
+    await this.#deliver(card, driver, resolution, answers, async () => {
+      await driver.replyToQuestion(card.projectPath, sessionId, card.harnessRequestId, answers);
+      if (resolution === 'timed_out') await this.#showExpired(card, answers);
+    });
+  }
+
+  /** Never rejects: the agent has its answer. */
+  async #showExpired({ request }: PendingQuestion, answers: string[][]): Promise<void> {
+    const { projectId, threadId, sessionId } = request;
+    if (sideChatOf(this.host, sessionId)) return;
+    await this.host.threadManager.upsertMessages(projectId, threadId, [expiredQuestionMessage(request, answers)], sessionId)
+      .catch((error: unknown) => this.host.log.error('An answer given in the user\'s place could not be shown:', error));
   }
 
   async #deliver(

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { messageId } from '../../../lib/ids.ts';
 import type { AgentMessage, AgentQuestion } from '../../../lib/types/agent-message.ts';
 import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 
@@ -32,6 +33,22 @@ export function questionAnswerMessage({ projectId, threadId, sessionId, requestI
     id, role: 'user', origin: 'user', transportOrigin: 'user', visibility: 'conversation',
     parts: [{ id: `${id}-presentation`, messageID: id, type: 'user-presentation', presentation: { action: 'Answered agent question', body: answeredText(questions, answers) } }],
     transportParts: [{ id: `${id}-transport-text`, messageID: id, type: 'text', text: [...TRANSPORT_INTRODUCTION, JSON.stringify(decisions)].join('\n') }],
+    createdAt: now, completedAt: now,
+  };
+}
+
+/** What was answered in the user's place, for them to see. It counts as no decision of theirs. */
+export function expiredQuestionMessage({ questions }: PendingQuestionRequest, answers: readonly string[][]): AgentMessage {
+  const id = messageId();
+  const given = questions.map(({ prompt }, index) => `${prompt}: ${(answers[index] ?? []).join(', ')}`).join('\n');
+  const now = Date.now();
+  return {
+    id, role: 'user', origin: 'user', transportOrigin: 'orchestrator', visibility: 'conversation',
+    parts: [{
+      id: `${id}-presentation`, messageID: id, type: 'user-presentation',
+      presentation: { action: `No answer in time, so answered for you: ${answers.flat().join(', ')}`, body: given },
+    }],
+    transportParts: [{ id: `${id}-transport-text`, messageID: id, type: 'text', text: `Nobody answered in time. These answers were given in the user's place:\n${given}` }],
     createdAt: now, completedAt: now,
   };
 }

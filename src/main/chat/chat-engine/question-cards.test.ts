@@ -111,5 +111,7 @@ test('an abandoned question is answered as recommended, a secret never as text',
   driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'q', questions: [COLOUR] });
   await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: 'q', reply: [['Blue']] }]));
   expect(settled).toMatchObject([{ kind: 'secret', outcome: 'expired' }, { kind: 'question', outcome: 'auto-answered', entries: [{ options: ['Red', 'Blue'], picked: 'Blue' }] }]);
-  expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toEqual([]);
+  await vi.waitFor(async () => expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toMatchObject([
+    { parts: [{ presentation: { action: 'No answer in time, so answered for you: Blue', body: 'Which colour?: Blue' } }] },
+  ]));
 });
