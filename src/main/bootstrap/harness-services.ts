@@ -62,6 +62,10 @@ export function registerHarnessServices({ shell, ipc, stores, snapshot, chatEngi
   const defaultFolder = () => discoveryWorkingDirectory(chatEngine);
   registerAcpAgentIpc({
     ipc, store: acpAgents, signIn, defaultFolder,
+    async ensureDrivers() {
+      const isComplete = (await acpAgents.list()).every(({ id, enabled }) => !enabled || chatEngine.drivers.has(id));
+      if (!isComplete) await catalog.refreshAcpHarnesses();
+    },
     // Asking every agent for its models takes long, and the page can go on meanwhile.
     async onAgentsChanged(signedInId) {
       if (signedInId !== undefined) await harnesses.restartHarnessRuntime(signedInId);

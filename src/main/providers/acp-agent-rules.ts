@@ -102,11 +102,11 @@ export function readAcpAgentInput(value: unknown): AcpAgentInput {
   };
 }
 
-/** The agents of a stored document: of those with one name, the one saved last. */
+/** The agents of a stored document: of those with one name, the one saved last, or else the first. */
 export function readStoredAgents(entries: readonly unknown[]): AcpAgent[] {
   const agents = entries.flatMap((entry) => storedAgent(entry) ?? []);
   const latest = new Map<string, AcpAgent>();
-  for (const agent of agents.toSorted((a, b) => a.updatedAt - b.updatedAt)) latest.set(nameKey(agent.name), agent);
+  for (const agent of agents.toReversed().toSorted((a, b) => a.updatedAt - b.updatedAt)) latest.set(nameKey(agent.name), agent);
   return agents.filter((agent) => latest.get(nameKey(agent.name)) === agent);
 }
 

@@ -41,7 +41,7 @@ test('the page learns where a program lies, and no variables', async () => {
 
 test('a store that holds an agent twice is healed, and a damaged one is kept aside', async () => {
   const row = (id: string, updatedAt: number) => ({ id, name: 'Twin', command: 'x', updatedAt });
-  writeFileSync(file(), JSON.stringify({ version: 1, agents: [row('acp-1', 5), row('acp-2', 9), { id: 'acp-3', name: 'Other', command: 'x' }, { name: 'no id' }] }));
+  writeFileSync(file(), JSON.stringify({ version: 1, agents: [row('acp-1', 5), row('acp-2', 9), row('acp-0', 9), { id: 'acp-3', name: 'Other', command: 'x' }, { name: 'no id' }] }));
   expect((await openStore().list()).map(({ id }) => id)).toEqual(['acp-2', 'acp-3']);
   expect(JSON.parse(readFileSync(file(), 'utf8')).agents).toHaveLength(2);
 

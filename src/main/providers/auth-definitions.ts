@@ -1,7 +1,7 @@
 import type { HarnessAuthStatus } from '../../lib/types/harness.ts';
 import type { LoginNotice, LoginOptions, LoginPrompt } from '../../lib/types/provider-account.ts';
 import {
-  parseAntigravityStatus, parseClaudeStatus, parseCodexStatus, parseOpenCodeStatus, readClineStatus, readMuseStatus, readPiStatus, removeClineCredential,
+  parseClaudeStatus, parseCodexStatus, parseOpenCodeStatus, readAntigravityStatus, readClineStatus, readMuseStatus, readPiStatus, removeClineCredential,
 } from './auth-status.ts';
 
 /** Variables that point a harness at an account's credentials; none for its own home. */
@@ -16,7 +16,7 @@ export interface AuthDefinition {
   statusArgs?: readonly string[];
   parseStatus?(output: string, succeeded: boolean): HarnessAuthStatus;
   /** For a harness without a status command. */
-  readStatus?(environment: AccountEnvironment): Promise<HarnessAuthStatus>;
+  readStatus?(projectPath: string | undefined, environment: AccountEnvironment): Promise<HarnessAuthStatus>;
   loginArgs(options: LoginOptions): string[];
   logoutArgs?(providerId?: string): string[];
   /** Edits the harness's own store, for one without a command for it. */
@@ -60,7 +60,7 @@ export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
       logoutArgs: () => ['auth', 'logout'],
     },
     {
-      id: 'cline', name: 'Cline', command: 'cline', readStatus: () => readClineStatus(),
+      id: 'cline', name: 'Cline', command: 'cline', readStatus: (projectPath) => readClineStatus(projectPath),
       loginArgs: ({ providerId }) => ['auth', ...(providerId ? [providerId] : [])],
       removeStoredCredential: (providerId) => removeClineCredential(providerId),
     },
@@ -70,18 +70,18 @@ export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
       logoutArgs: () => ['logout'],
     },
     {
-      id: 'pi', name: 'TDL Pi', command: 'pi', readStatus: (environment) => readPiStatus(environment), loginArgs: () => [],
+      id: 'pi', name: 'TDL Pi', command: 'pi', readStatus: readPiStatus, loginArgs: () => [],
       ...(pi && {
         removeStoredCredential: (providerId: string, environment: AccountEnvironment) => pi.removeCredential(providerId, environment),
         setCredential: (providerId: string, apiKey: string, environment: AccountEnvironment) => pi.setApiKey(providerId, apiKey, environment),
       }),
     },
     {
-      id: 'antigravity', name: 'Antigravity', command: 'agy', statusArgs: ['models'], parseStatus: parseAntigravityStatus, loginArgs: () => [],
+      id: 'antigravity', name: 'Antigravity', command: 'agy', readStatus: (_projectPath, environment) => readAntigravityStatus(environment), loginArgs: () => [],
       logoutArgs: () => ['--print', '/logout'], verifyLogout: assertAntigravityLoggedOut, pickerLogin: true,
     },
     {
-      id: 'muse', name: 'Zado Code', command: 'muse', readStatus: (environment) => readMuseStatus(environment),
+      id: 'muse', name: 'Zado Code', command: 'muse', readStatus: readMuseStatus,
       loginArgs: () => ['login'], logoutArgs: () => ['logout'], pickerLogin: true,
     },
     {

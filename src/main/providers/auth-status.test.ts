@@ -34,20 +34,20 @@ test.each([
 });
 
 test("harnesses without a status command are read from their own files", async () => {
-  expect([await readClineStatus(home), await readMuseStatus({ META_API_KEY: '' }, home)]).toEqual(Array(2).fill({ state: 'unauthenticated', accounts: [] }));
-  expect((await readPiStatus({}, home)).state).toBe('unknown');
+  expect([await readClineStatus(undefined, home), await readMuseStatus(undefined, { META_API_KEY: '' }, home)]).toEqual(Array(2).fill({ state: 'unauthenticated', accounts: [] }));
+  expect((await readPiStatus(undefined, {}, home)).state).toBe('unknown');
 
   await store('.cline/data/settings/providers.json', { providers: { anthropic: { tokenSource: 'oauth' }, 'z.ai': {}, broken: 1 }, lastUsedProvider: 'z.ai' });
-  expect((await readClineStatus(home)).accounts.map(account => [account.id, account.active])).toEqual([['anthropic', false], ['z-ai', true]]);
+  expect((await readClineStatus(undefined, home)).accounts.map(account => [account.id, account.active])).toEqual([['anthropic', false], ['z-ai', true]]);
 
   await store('.config/muse/auth.json', { providers: { meta: { access_token: 'x', user_full_name: 'Ann' }, other: {} } });
-  expect(await readMuseStatus({ META_API_KEY: '' }, home)).toMatchObject({ state: 'authenticated', accounts: [{ label: 'Ann', method: 'oauth', active: true }, { active: false }] });
-  expect((await readMuseStatus({ META_API_KEY: 'k' }, home)).accounts).toHaveLength(1);
+  expect(await readMuseStatus(undefined, { META_API_KEY: '' }, home)).toMatchObject({ state: 'authenticated', accounts: [{ label: 'Ann', method: 'oauth', active: true }, { active: false }] });
+  expect((await readMuseStatus(undefined, { META_API_KEY: 'k' }, home)).accounts).toHaveLength(1);
 
   await store('.pi/agent/models.json', { providers: { local: { apiKey: 'none' }, openai: { apiKey: 'none' }, 'tdl-mine': { apiKey: 'k' } } });
-  expect((await readPiStatus({}, home)).state).toBe('unauthenticated');
+  expect((await readPiStatus(undefined, {}, home)).state).toBe('unauthenticated');
   await store('.pi/agent/auth.json', { openai: { type: 'oauth' }, groq: { type: 'oauth' } });
-  expect((await readPiStatus({}, home)).accounts.map(account => [account.id, account.method])).toEqual([['openai', undefined], ['groq', 'oauth']]);
+  expect((await readPiStatus(undefined, {}, home)).accounts.map(account => [account.id, account.method])).toEqual([['openai', undefined], ['groq', 'oauth']]);
 });
 
 test('a provider is taken out of Cline alone, and never out of a file that is not understood', async () => {

@@ -2,20 +2,22 @@ import { access, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
+import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
 import { removeJsonMember } from '../../lib/json-edit.ts';
 import type { HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
-import { antigravityModelSlugs } from '../drivers/antigravity/antigravity-update-hold.ts';
-import { readHarnessHomeFile, writeHarnessHomeFile } from '../drivers/harness-runtime.ts';
+import { antigravityModelSlugs, holdAntigravitySelfUpdate } from '../drivers/antigravity/antigravity-update-hold.ts';
+import { readHarnessHomeFile, runHarnessCommand, writeHarnessHomeFile } from '../drivers/harness-runtime.ts';
+import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
 import { replaceFile } from '../util/replace-file.ts';
 
 type Environment = Record<string, string | undefined>;
 
 const CLINE_SETTINGS = '.cline/data/settings/providers.json';
 const SIGNED_OUT: HarnessAuthStatus = { state: 'unauthenticated', accounts: [] };
-/** The app's own custom providers keep their keys with their records, not in a harness's store. */
-const CUSTOM_PROVIDER = /^tdls?-/;
+/** What asking a harness for its user may take. */
+export const STATUS_LIMITS = { timeoutMs: 12_000, maxOutputBytes: 1_048_576 };
 
 /** The form in which ids of providers are compared. */
 export function accountId(text: string): string {
@@ -59,9 +61,21 @@ export function parseAntigravityStatus(output: string, succeeded: boolean): Harn
   return signedIn([{ id: 'google', providerId: 'google', label: 'Google', active: true }]);
 }
 
+/** Asked outside any project. A refusal counts by its first line, whatever was printed before it. */
+export async function readAntigravityStatus(environment: Environment = {}): Promise<HarnessAuthStatus> {
+  try {
+    const env = await buildProcessEnvironmentAsync({ base: { ...process.env, ...environment } });
+    await holdAntigravitySelfUpdate(env);
+    const { stdout, stderr } = await runHarnessCommand('agy', ['models'], { env, ...STATUS_LIMITS });
+    return parseAntigravityStatus(stdout.trim() || stderr, true);
+  } catch (error) {
+    return parseAntigravityStatus(error instanceof Error ? error.message : String(error), false);
+  }
+}
+
 /** Cline has no status command: every configured provider counts. */
-export async function readClineStatus(home = homedir()): Promise<HarnessAuthStatus> {
-  const settings = await readHomeObject('cline', CLINE_SETTINGS, home);
+export async function readClineStatus(projectPath?: string, home = homedir()): Promise<HarnessAuthStatus> {
+  const settings = await readHomeObject('cline', CLINE_SETTINGS, home, projectPath);
   return fromAccounts(members(settings?.providers).map(([providerId, provider]) => ({
     id: accountId(providerId), providerId, label: providerId, ...method(provider.tokenSource), active: providerId === settings?.lastUsedProvider,
   })));
@@ -97,11 +111,11 @@ export async function credentialsAreReadable(harnessId: string, environment: Env
   return !exists || await readObject(path) !== undefined;
 }
 
-export async function readMuseStatus(environment: Environment = {}, home = homedir()): Promise<HarnessAuthStatus> {
+export async function readMuseStatus(projectPath?: string, environment: Environment = {}, home = homedir()): Promise<HarnessAuthStatus> {
   const key = 'META_API_KEY' in environment ? environment.META_API_KEY : process.env.META_API_KEY;
   if (key) return signedIn([{ id: 'meta', providerId: 'meta', label: 'Meta', method: 'api-key', active: true }]);
   const folder = environment.XDG_CONFIG_HOME;
-  const store = await (folder ? readObject(join(folder, 'muse/auth.json')) : readHomeObject('muse', '.config/muse/auth.json', home));
+  const store = await (folder ? readObject(join(folder, 'muse/auth.json')) : readHomeObject('muse', '.config/muse/auth.json', home, projectPath));
   const accounts = members(store?.providers).map(([providerId, provider]): HarnessAuthEntry => {
     const active = Boolean(text(provider.access_token) ?? text(provider.api_key));
     const way = text(provider.mechanism) ?? text(provider.obtained_via) ?? (active ? 'oauth' : undefined);
@@ -110,12 +124,13 @@ export async function readMuseStatus(environment: Environment = {}, home = homed
   return { state: accounts.some(account => account.active) ? 'authenticated' : 'unauthenticated', accounts };
 }
 
-export async function readPiStatus(environment: Environment = {}, home = homedir()): Promise<HarnessAuthStatus> {
+export async function readPiStatus(projectPath?: string, environment: Environment = {}, home = homedir()): Promise<HarnessAuthStatus> {
   const folder = environment.PI_CODING_AGENT_DIR;
   const [models, store] = await Promise.all(['models.json', 'auth.json'].map((name) => (
-    folder ? readObject(join(folder, name)) : readHomeObject('pi', `.pi/agent/${name}`, home)
+    folder ? readObject(join(folder, name)) : readHomeObject('pi', `.pi/agent/${name}`, home, projectPath)
   )));
-  const isOwn = ([id]: [string, UnknownRecord]) => !CUSTOM_PROVIDER.test(id);
+  // The providers that the app adds keep their keys with their records.
+  const isOwn = ([id]: [string, UnknownRecord]) => !isReroruvCustomProviderId(id);
   const credentials = new Map(members(store).filter(isOwn));
   const accounts = new Map<string, HarnessAuthEntry>();
   for (const [providerId, provider] of members(models?.providers).filter(isOwn)) {
@@ -159,9 +174,9 @@ function members(value: unknown): [string, UnknownRecord][] {
   return isRecord(value) ? Object.entries(value).filter((entry): entry is [string, UnknownRecord] => isRecord(entry[1])) : [];
 }
 
-/** A harness that Windows runs in its Linux keeps its files there. */
-async function readHomeObject(command: string, relativePath: string, home: string): Promise<UnknownRecord | undefined> {
-  const inLinux = await readHarnessHomeFile(command, relativePath);
+/** A harness that Windows runs in its Linux keeps its files there; a project's own Linux comes first. */
+async function readHomeObject(command: string, relativePath: string, home: string, projectPath?: string): Promise<UnknownRecord | undefined> {
+  const inLinux = await readHarnessHomeFile(command, relativePath, projectPath);
   return inLinux === undefined ? readObject(join(home, relativePath)) : parseObject(inLinux ?? '');
 }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { homedir } from 'node:os';
 import { stripVTControlCharacters } from 'node:util';
 import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
 import { KeyedQueue } from '../../lib/keyed-queue.ts';
@@ -12,9 +13,8 @@ import { prepareHarnessTerminalHandoff } from '../drivers/harness-terminal.ts';
 import { buildProcessEnvironmentAsync } from '../drivers/process-environment.ts';
 import { type Log, Logger } from '../system/logger.ts';
 import { type AccountEnvironment, type AuthDefinition, authDefinitions, type PiAccounts } from './auth-definitions.ts';
+import { STATUS_LIMITS } from './auth-status.ts';
 
-const STATUS_TIMEOUT_MS = 12_000;
-const STATUS_OUTPUT_MAX_BYTES = 1_048_576;
 const READ_AND_HANDOFF_ONLY: AuthCapabilities = {
   status: true, loginHandoff: true, logout: false, multipleAccounts: false, accountActivation: false, pickerLogin: false, apiKeyEntry: false, inAppLogin: false,
 };
@@ -100,10 +100,10 @@ export class ProviderAccountOrchestrator {
   }
 
   async #readStatus(definition: AuthDefinition, environment: AccountEnvironment, projectPath?: string): Promise<HarnessAuthStatus> {
-    if (definition.readStatus) return definition.readStatus(environment);
+    if (definition.readStatus) return definition.readStatus(projectPath, environment);
     if (!definition.parseStatus) return { state: 'error', accounts: [], detail: `Status parsing is not implemented for harness: ${definition.id}` };
     const { succeeded, stdout, stderr, error } = await this.#run(definition, definition.statusArgs ?? [], environment, projectPath);
-    const status = definition.parseStatus(stdout.trim() || stderr.trim() || (error ?? ''), succeeded);
+    const status = definition.parseStatus(stdout.trim() || stderr.trim(), succeeded);
     return status.state === 'error' && error ? { ...status, detail: error } : status;
   }
 
@@ -164,6 +164,7 @@ export class ProviderAccountOrchestrator {
   async #login(pi: PiAccounts, loginId: string, session: LoginSession, providerId: string, environment: AccountEnvironment): Promise<void> {
     const { signal } = session.abort;
     const ask = (prompt: Parameters<Parameters<PiAccounts['login']>[2]['ask']>[0]): Promise<string> => new Promise((resolve, reject) => {
+      if (signal.aborted) return reject(signal.reason);
       signal.addEventListener('abort', () => reject(signal.reason), { once: true });
       session.answer = resolve;
       this.#options.broadcast({ loginId, kind: 'prompt', promptId: `${loginId}-p-${randomUUID()}`, prompt });
@@ -188,7 +189,7 @@ export class ProviderAccountOrchestrator {
       return definition.removeStoredCredential(providerId, environment);
     }
     if (!definition.logoutArgs) throw new Error(`${harnessId} does not expose a logout command. Remove the credential in the harness itself.`);
-    const outcome = await this.#run(definition, definition.logoutArgs(providerId), environment);
+    const outcome = await this.#run(definition, definition.logoutArgs(providerId), environment, homedir());
     if (!outcome.succeeded) throw new Error(failureOf('Logout', definition.command, outcome));
     if (definition.verifyLogout) definition.verifyLogout(await this.#readStatus(definition, environment));
   }
@@ -196,7 +197,7 @@ export class ProviderAccountOrchestrator {
   async activateAccount(harnessId: string, providerId: string, credentialId: string, environment: AccountEnvironment = {}): Promise<void> {
     const definition = this.#require(harnessId);
     if (!definition.activateArgs) throw new Error(`${harnessId} does not support switching its active account.`);
-    const outcome = await this.#run(definition, definition.activateArgs(providerId, credentialId), environment);
+    const outcome = await this.#run(definition, definition.activateArgs(providerId, credentialId), environment, homedir());
     if (!outcome.succeeded) throw new Error(failureOf('Account switch', definition.command, outcome));
   }
 
@@ -244,7 +245,7 @@ export class ProviderAccountOrchestrator {
     try {
       const env = await this.#environment(environment);
       if (id === 'antigravity') await holdAntigravitySelfUpdate(env, this.#log);
-      const output = await runHarnessCommand(command, args, { env, timeoutMs: STATUS_TIMEOUT_MS, maxOutputBytes: STATUS_OUTPUT_MAX_BYTES, ...(cwd && { cwd }) });
+      const output = await runHarnessCommand(command, args, { env, ...STATUS_LIMITS, ...(cwd && { cwd }) });
       return { succeeded: true, ...output };
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -14,8 +14,12 @@ const CODEX = `#!/bin/sh
 home="\${CODEX_HOME:-$HOME/.codex}"
 case "$*" in
   "login status") if [ -f "$home/auth" ]; then echo "Logged in using $(cat "$home/auth")"; else echo "Not logged in"; exit 1; fi ;;
-  logout) if [ -f "$home/stuck" ]; then echo "No way" >&2; exit 2; fi; rm -f "$home/auth" ;;
+  logout) if [ -f "$home/stuck" ]; then echo "No way" >&2; exit 2; fi; rm -f "$home/auth"; pwd > "$home/where" ;;
 esac
+`;
+/** Signed out, it says so only after other words. */
+const AGY = `#!/bin/sh
+if [ -f "$HOME/.gemini/known" ]; then echo "gemini-3-pro"; else echo "Looking for models"; echo "Please sign in." >&2; exit 1; fi
 `;
 let home: string;
 let registry: HarnessAccountRegistry;
@@ -24,8 +28,7 @@ let events: OAuthLoginEvent[];
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'accounts-'));
   mkdirSync(join(home, 'bin'));
-  writeFileSync(join(home, 'bin/codex'), CODEX);
-  chmodSync(join(home, 'bin/codex'), 0o755);
+  for (const [name, script] of [['codex', CODEX], ['agy', AGY]] as const) writeFileSync(join(home, 'bin', name), script, { mode: 0o755 });
   vi.stubEnv('HOME', home);
   vi.stubEnv('PATH', [join(home, 'bin'), '/usr/bin', '/bin'].join(delimiter));
   registry = new HarnessAccountRegistry(new StorageEngine({ root: join(home, 'config') }));
@@ -70,6 +73,7 @@ test('a second sign-in gets a place of its own, and each account is signed out a
   await expect(accounts.logout('codex', 'openai')).rejects.toThrow('OpenAI is connected on 2 accounts. Disconnect it from the accounts tab to choose which one.');
   await accounts.logout('codex', undefined, 'codex.default');
   expect([existsSync(join(home, '.codex/auth')), existsSync(join(environment['CODEX_HOME'] ?? '', 'auth'))]).toEqual([false, true]);
+  expect(readFileSync(join(home, '.codex/where'), 'utf8').trim()).toBe(home);
   // The harness's own home holds nothing of it now, so the provider's name is enough.
   await accounts.list('codex', true);
   expect((await accounts.getAuthStatus('codex')).state).toBe('authenticated');
@@ -91,6 +95,14 @@ test('an account whose provider was not known yet is named or goes, but never wh
   expect(first.map(({ id, providerId }) => [id, providerId])).toEqual([[signedIn.id, 'openai']]);
   expect(existsSync(registry.containerPath(signedOut.id))).toBe(false);
   expect(await accounts.list('pi')).toHaveLength(1);
+});
+
+test('Antigravity tells who is signed in by the models it lists', async () => {
+  const orchestrator = orchestrate();
+  expect(await orchestrator.getStatus('antigravity', '/no/such/project')).toEqual({ state: 'unauthenticated', accounts: [] });
+  writeFileSync(join(home, '.gemini/known'), '');
+  expect(await orchestrator.getStatus('antigravity')).toMatchObject({ state: 'authenticated', accounts: [{ providerId: 'google' }] });
+  await expect(orchestrator.logout('antigravity')).rejects.toThrow('Antigravity is still authenticated after logout.');
 });
 
 test('Pi signs in inside the app, one question at a time', async () => {
