@@ -89,3 +89,10 @@ test('keeps the user\'s own credential from providers that want no key', async (
   expect(model.lastRequest).toMatchObject({ path: expect.stringContaining('/local/') });
   expect(JSON.stringify(model.lastRequest.headers)).not.toContain('own');
 });
+
+test('runs its commands as turns', async () => {
+  await expect(claude.driver.runCommand(home.project, session, { name: 'config' }, ' ', {})).rejects.toThrow('/config requires arguments in Claude Code');
+  await claude.driver.runCommand(home.project, session, { name: 'config' }, ' theme=dark ', {});
+  await claude.next('session.idle');
+  expect(await claude.answer(session)).toBe('Set Theme to dark');
+});

@@ -193,7 +193,7 @@ export interface AgentDriver {
   refreshModelCatalog?(): Promise<void>;
   listCommands?(projectPath: string): Promise<HarnessCommand[]>;
   runCommand?(
-    projectPath: string, sessionId: string, command: string, args: string, settings: ThreadSettings,
+    projectPath: string, sessionId: string, command: HarnessCommand, args: string, settings: ThreadSettings,
   ): Promise<void>;
   listTools?(projectPath: string, providerId: string, modelId: string): Promise<HarnessTool[]>;
   modelContext?(projectPath: string, modelId: string): Promise<ModelContext | null>;

@@ -52,7 +52,7 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     if (!driver.capabilities.commands || !driver.runCommand) throw new Error(`${driver.name} does not support slash commands`);
     const command = (await this.#commands(driver, projectPath)).find((known) => known.id === id);
     if (!command) throw new Error(`Command is not available in ${driver.name}`);
-    await driver.runCommand(projectPath, thread.sessionId, command.name, input, thread.settings);
+    await driver.runCommand(projectPath, thread.sessionId, command, input, thread.settings);
   }
 
   /** Only a model that is known to read no images is denied them, and the user's word counts more than any catalog's. */

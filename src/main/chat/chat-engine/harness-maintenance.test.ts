@@ -57,7 +57,7 @@ test('a harness offers its skills and what works without its terminal', async ()
   await engine.threadManager.setSessionId(TEST_PROJECT, 't', 's', 'pi');
   await expect(agents.runCommand(TEST_PROJECT, 't', 'pi:command:vim', '')).rejects.toThrow('Command is not available in Scripted agent');
   await agents.runCommand(TEST_PROJECT, 't', 'pi:skill:review', ' src ');
-  expect(runCommand).toHaveBeenCalledWith(expect.any(String), 's', 'review', 'src', { harnessId: 'pi' });
+  expect(runCommand).toHaveBeenCalledWith(expect.any(String), 's', expect.objectContaining({ name: 'review', source: 'skill' }), 'src', { harnessId: 'pi' });
 });
 
 test('only a model that is known to read no images is denied them', async () => {

@@ -204,8 +204,8 @@ export class AcpDriver extends PersistentCliDriver {
     return this.#processes.get(projectPath)?.commands ?? [];
   }
 
-  async runCommand(projectPath: string, sessionId: string, command: string, args: string, settings: ThreadSettings): Promise<void> {
-    await this.sendPrompt(projectPath, { sessionId, settings, text: `/${command} ${args}`.trim(), attachments: [] });
+  async runCommand(projectPath: string, sessionId: string, { name }: HarnessCommand, args: string, settings: ThreadSettings): Promise<void> {
+    await this.sendPrompt(projectPath, { sessionId, settings, text: `/${name} ${args}`.trim(), attachments: [] });
   }
 
   // Models and tools

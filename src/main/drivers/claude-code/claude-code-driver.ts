@@ -254,8 +254,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     return [...COMMANDS];
   }
 
-  async runCommand(projectPath: string, sessionId: string, command: string | HarnessCommand, args: string, settings: ThreadSettings): Promise<void> {
-    const { name, source } = typeof command === 'string' ? { name: command, source: undefined } : command;
+  async runCommand(projectPath: string, sessionId: string, { name, source }: HarnessCommand, args: string, settings: ThreadSettings): Promise<void> {
     const given = args.trim();
     if (source !== 'skill' && given === '' && CLAUDE_COMMANDS_REQUIRING_ARGUMENTS.has(name)) {
       throw new Error(`/${name} requires arguments in ${this.name}`);
