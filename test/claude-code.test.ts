@@ -96,3 +96,13 @@ test('runs its commands as turns', async () => {
   await claude.next('session.idle');
   expect(await claude.answer(session)).toBe('Set Theme to dark');
 });
+
+test('asks for its commands also while it plans', async () => {
+  model.script({ tool: 'EnterPlanMode' }, { run: 'touch planned' }, { text: 'Done' });
+  await claude.send(session, 'Plan it');
+  const { permission } = await claude.next('permission.asked');
+  expect(permission.patterns).toContain('touch planned');
+  await claude.driver.replyPermission(home.project, permission.id, 'reject');
+  await claude.next('session.idle');
+  expect(await claude.answer(session)).toBe('Done');
+});

@@ -159,7 +159,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       ...(session.nativeSessionId ? ['--resume', session.nativeSessionId] : []),
       ...(modelId ? ['--model', modelId] : []),
       '--effort', claudeEffort(settings.thinkingLevel),
-      '--settings', JSON.stringify({ showThinkingSummaries: true, fastMode: isFast }),
+      // While it plans, the program would otherwise judge its commands by itself and not ask.
+      '--settings', JSON.stringify({ showThinkingSummaries: true, fastMode: isFast, useAutoModeDuringPlan: false }),
       ...systemPrompt.args,
       // Otherwise a resumed conversation keeps the system prompt it began with.
       ...(systemPrompt.args.length > 0 && session.nativeSessionId && await this.#canReplaceSystemPrompt() ? [SNAPSHOT_FLAG, 'off'] : []),
