@@ -48,8 +48,8 @@ const harnesses = [
 const levels = ['low', 'medium', 'high'].map(id => ({ id, label: id.replace(/^./, letter => letter.toUpperCase()) }));
 const model = (id: string, providerId: string, name: string) => ({ id, providerId, name, reasoning: true, toolcall: true, thinkingPresets: levels });
 const catalogs: ProviderCatalog[] = [
-  { id: 'anthropic', name: 'Anthropic', harnessId: 'claude-code', models: [model('opus', 'anthropic', 'Opus 4.5'), model('sonnet', 'anthropic', 'Sonnet 4.5')] },
   { id: 'openai', name: 'OpenAI', harnessId: 'codex', models: [model('gpt', 'openai', 'GPT-5.2 Codex')] },
+  { id: 'anthropic', name: 'Anthropic', harnessId: 'claude-code', models: [model('opus', 'anthropic', 'Opus 4.5'), model('sonnet', 'anthropic', 'Sonnet 4.5')] },
 ];
 
 export const emptyWorld = (): World => ({ projects: [], threads: [], messages: {}, permissions: {}, questions: {}, turns: {}, boards: {}, texts: {}, notes: {}, harnesses, keptCurrent: {}, catalogs, picked: '/home/maria/code/ledger-api' });

@@ -247,8 +247,10 @@ export class Workspace {
       if (used?.permissionLevel !== 'vantle_mode') settings.permissionLevel = used?.permissionLevel;
       return withoutAbsent(settings);
     }
-    const installed = this.harnesses.rows.get()?.filter(row => row.status === 'available').map(row => row.id) ?? [];
-    const catalog = this.catalogs.list.get().find(each => each.models.length && each.catalogStatus !== 'unavailable' && installed.includes(each.harnessId));
+    const installed = this.harnesses.rows.get()?.filter(row => row.status === 'available') ?? [];
+    const offers = this.catalogs.list.get().filter(each => each.models.length && each.catalogStatus !== 'unavailable' && installed.some(row => row.id === each.harnessId));
+    const signedOut = installed.filter(row => row.signIn?.state === 'unauthenticated').map(row => row.id);
+    const catalog = offers.find(each => !signedOut.includes(each.harnessId)) ?? offers[0];
     return catalog?.models[0] && selectModel(catalog, catalog.models[0], {});
   }
 }
