@@ -1,6 +1,6 @@
 import { slugOf } from '../../lib/slug.ts';
 import type { AcpAgentInput, KnownAcpAgent } from '../../lib/types/acp-agent.ts';
-import type { AcpAgent, HarnessDescriptor } from '../../lib/types/harness.ts';
+import type { AcpAgent } from '../../lib/types/harness.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 
 const MAX_NAME_LENGTH = 80;
@@ -36,10 +36,6 @@ export function acpCommandName(command: string): string {
 /** The line that brings the agent up to date, its own or the one that is known for its program. */
 export function acpUpdateCommandFor({ command, updateCommand }: Pick<AcpAgent, 'command' | 'updateCommand'>): string | undefined {
   return updateCommand || KNOWN_ACP_AGENTS.find((known) => known.command === acpCommandName(command))?.updateCommand;
-}
-
-export function acpHarnessDescriptors(agents: readonly AcpAgent[]): Pick<HarnessDescriptor, 'id' | 'name' | 'command' | 'transport'>[] {
-  return agents.map(({ id, name, command }) => ({ id, name, command, transport: 'acp' }));
 }
 
 /** Two agents whose names give one key are the same agent. */

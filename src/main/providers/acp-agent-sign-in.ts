@@ -1,7 +1,7 @@
 import type { AcpAuthMethod, AcpAuthStatus } from '../../lib/types/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { withTimeout } from '../../lib/timing.ts';
-import { ACP_AUTH_REQUIRED, AcpError, acpRecord, acpString } from '../drivers/acp/acp-protocol.ts';
+import { ACP_AUTH_REQUIRED, ACP_METHOD_NOT_FOUND, AcpError, acpRecord, acpString } from '../drivers/acp/acp-protocol.ts';
 import { AcpTransport } from '../drivers/acp/acp-transport.ts';
 
 /** Agents take seconds to start, and some look for news of themselves first. */
@@ -36,7 +36,7 @@ export class AcpSignIn {
     const transport = new AcpTransport(projectPath, {
       resolveConfig: async () => agent,
       notification: () => undefined,
-      request: async (method) => { throw new AcpError(method, -32601, `The app does not serve ${method}`); },
+      request: async (method) => { throw new AcpError(method, ACP_METHOD_NOT_FOUND, `The app does not serve ${method}`); },
       exit: () => undefined,
       ...(this.#clientVersion !== undefined && { clientVersion: this.#clientVersion }),
     });

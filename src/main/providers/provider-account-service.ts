@@ -126,7 +126,8 @@ export class ProviderAccounts {
   }
 
   async #synchronize(harnessId: string): Promise<void> {
-    if (!this.#orchestrator.capabilities(harnessId)) return;
+    // An agent that the user added is its own account.
+    if (!this.#orchestrator.capabilities(harnessId) || this.#orchestrator.isAcpAgent(harnessId)) return;
     const { state, accounts } = await this.#orchestrator.getStatus(harnessId);
     if (state !== 'error' && state !== 'unknown') await this.#registry.reconcileLegacy(harnessId, accounts);
     for (const account of await this.#managed(harnessId)) if (!account.providerId) await this.#settleUnnamed(account);

@@ -68,7 +68,7 @@ export function AgentSignIn({ agent, onClose }: { agent: AcpAgentStatus; onClose
           <Dialog.Title>Sign in to {agent.name}</Dialog.Title>
           {!answer && <WorkingLine>Asking the agent</WorkingLine>}
           {answer?.failure && <StateLine mark="fail">{answer.failure}</StateLine>}
-          {state && methods.length === 0 && <p className="why">{state === 'error' ? detail ?? 'The agent did not answer.' : 'This agent needs no sign-in here.'}</p>}
+          {state && methods.length === 0 && <p className="why">{state === 'authenticated' ? 'This agent needs no sign-in here.' : detail ?? 'The agent did not answer.'}</p>}
           {state === 'authenticated' && methods.length > 0 && <p className="why">You are signed in. Sign in again to change the account.</p>}
           {methods.map(method => (
             <div key={method.id} className="line">

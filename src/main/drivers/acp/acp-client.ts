@@ -34,6 +34,7 @@ export class AcpClient {
   #stopped = false;
   #exited = false;
   #reported = false;
+  /** The end of what the process wrote to its error output. */
   #diagnostics = '';
 
   constructor(options: AcpClientOptions) {
@@ -57,11 +58,6 @@ export class AcpClient {
 
   get process(): HarnessProcess | undefined {
     return this.#child;
-  }
-
-  /** The end of what the process wrote to its error output. */
-  get diagnostics(): string {
-    return this.#diagnostics;
   }
 
   async start(): Promise<void> {

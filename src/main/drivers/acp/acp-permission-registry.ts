@@ -122,17 +122,9 @@ export class AcpPermissionRegistry {
     return cancelled.map(([requestId]) => requestId);
   }
 
-  has(requestId: string): boolean {
-    return this.#pending.has(requestId);
-  }
-
   /** The app's session that waits for the answer. */
   sessionOf(requestId: string): string | undefined {
     return this.#pending.get(requestId)?.sessionId;
-  }
-
-  ids(): string[] {
-    return [...this.#pending.keys()];
   }
 
   #settle(requestId: string, { settle }: PendingPermission, answer: AcpPermissionAnswer): void {

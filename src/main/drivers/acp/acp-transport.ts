@@ -48,16 +48,8 @@ export class AcpTransport {
     this.#handlers = handlers;
   }
 
-  get pid(): number | undefined {
-    return this.#client?.process?.pid;
-  }
-
   get idle(): boolean {
     return this.#client?.idle ?? true;
-  }
-
-  get diagnostics(): string {
-    return this.#client?.diagnostics ?? '';
   }
 
   get agentCapabilities(): AcpAgentCapabilities | undefined {
