@@ -1,7 +1,9 @@
-const compact = new Intl.NumberFormat('en', { notation: 'compact', maximumFractionDigits: 1 });
-const dollars = new Intl.NumberFormat('en', { style: 'currency', currency: 'USD' });
+import { lazy } from '../../lib/lazy.ts';
+
+const compact = lazy(() => new Intl.NumberFormat('en', { notation: 'compact', maximumFractionDigits: 1 }));
+const dollars = lazy(() => new Intl.NumberFormat('en', { style: 'currency', currency: 'USD' }));
 
 /** `184.2K`, `92.4M`. */
-export const tokens = (amount: number): string => compact.format(amount);
-export const money = (usd: number): string => (usd > 0 && usd < 0.01 ? 'under $0.01' : dollars.format(usd));
+export const tokens = (amount: number): string => compact().format(amount);
+export const money = (usd: number): string => (usd > 0 && usd < 0.01 ? 'under $0.01' : dollars().format(usd));
 export const percent = (share: number): string => `${Math.round(share * 100)}%`;

@@ -24,14 +24,18 @@ export function wait(ms: number): string {
   return ms < DAY ? `${Math.floor(ms / HOUR)} h` : `${Math.floor(ms / DAY)} d`;
 }
 
-const timeOfDay = new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit' });
-const weekday = new Intl.DateTimeFormat('en-GB', { weekday: 'short' });
-const dayAndMonth = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'short' });
+const DAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
-export const atTime = (time: number): string => timeOfDay.format(time);
+/** Written by hand: the browser's formatter of dates takes longer to come up than all that the first picture shows. */
+export function atTime(time: number): string {
+  const date = new Date(time);
+  return [date.getHours(), date.getMinutes()].map(part => String(part).padStart(2, '0')).join(':');
+}
 
 /** The shortest word for a moment: `14:06` today, `Tue` less than a week away, `9 Nov` beyond. */
 export function moment(time: number, now: number): string {
-  if (new Date(time).toDateString() === new Date(now).toDateString()) return atTime(time);
-  return Math.abs(now - time) < 6 * DAY ? weekday.format(time) : dayAndMonth.format(time);
+  const date = new Date(time);
+  if (date.toDateString() === new Date(now).toDateString()) return atTime(time);
+  return (Math.abs(now - time) < 6 * DAY ? DAYS[date.getDay()] : `${date.getDate()} ${MONTHS[date.getMonth()]}`) ?? '';
 }
