@@ -40,6 +40,10 @@ describe('agents', () => {
     }
     await soon(() => callsOf(page, 'providers:check')).toEqual([['antigravity'], ['claude-code'], ['codex']]);
     expect(await callsOf(page, 'agent:restartHarnessRuntime')).toEqual([['claude-code'], ['codex']]);
+    await page.getByRole('button', { name: 'More for Claude Code' }).click();
+    await page.getByRole('menuitem', { name: 'Restart…' }).click();
+    await page.getByRole('button', { name: 'Restart', exact: true }).click();
+    await page.getByText('Claude Code was restarted.').waitFor();
     // A sign-in that was given up leaves no account behind.
     await page.getByRole('button', { name: 'More for Claude Code' }).click();
     await page.getByRole('menuitem', { name: 'Sign in to another account' }).click();

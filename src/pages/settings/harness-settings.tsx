@@ -52,11 +52,13 @@ function Harness({ row, accounts }: { row: HarnessDetectionRow; accounts: readon
 
 function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn: boolean }) {
   const { harnesses, terminals, asked } = useWorkspace();
+  const restart = useRestart(row);
   const run = terminals.run.bind(terminals);
   const isOwn = row.executionTarget?.kind === 'bundled';
   const keptCurrent = useSelected(harnesses.keptCurrent, kept => kept[row.id] === true);
   const entries: MenuEntry[] = [
     ...(row.status === 'available' ? [{ label: isSignedIn ? 'Sign in to another account' : 'Sign in', run: () => void harnesses.signIn(row.id, run) }] : []),
+    ...restart,
     ...(row.resolvedPath && !isOwn ? [{ label: 'Update whenever the app starts', checked: keptCurrent, run: () => void harnesses.keepCurrent(row.id, !keptCurrent) }, {
       label: 'Uninstall…', apart: true,
       run: () => asked.set({ title: `Uninstall ${row.name}?`, text: 'Its threads stay and can go on with another agent.', confirm: 'Uninstall', run: () => void harnesses.uninstall(row.id, run) }),
@@ -114,11 +116,13 @@ function AddedAgentMenu({ row }: { row: HarnessDetectionRow }) {
   const { harnesses, asked } = useWorkspace();
   const agent = useStore(harnesses.added.settings).agents.find(each => each.id === row.id);
   const keptCurrent = useSelected(harnesses.keptCurrent, kept => kept[row.id] === true);
+  const restart = useRestart(row);
   const [open, setOpen] = useState<'change' | 'sign-in' | null>(null);
   if (!agent) return <span className="no-more" />;
   const entries: MenuEntry[] = [
     { label: 'Change…', run: () => setOpen('change') },
     ...(row.status === 'available' ? [{ label: 'Sign in…', run: () => setOpen('sign-in') }] : []),
+    ...restart,
     ...(agent.updateCommand ? [{ label: 'Update whenever the app starts', checked: keptCurrent, run: () => void harnesses.keepCurrent(agent.id, !keptCurrent) }] : []),
     { label: agent.enabled ? 'Switch off' : 'Switch on', run: () => void harnesses.added.save({ id: agent.id, name: agent.name, command: agent.command, enabled: !agent.enabled }).then(() => harnesses.check(agent.id)) },
     { label: 'Remove…', apart: true, run: () => asked.set({
@@ -133,6 +137,15 @@ function AddedAgentMenu({ row }: { row: HarnessDetectionRow }) {
       {open === 'sign-in' && <AgentSignIn agent={agent} onClose={() => setOpen(null)} />}
     </>
   );
+}
+
+/** For an agent that hangs, or still runs what was on the disk before. */
+function useRestart(row: HarnessDetectionRow): MenuEntry[] {
+  const { harnesses, asked } = useWorkspace();
+  if (row.status !== 'available') return [];
+  return [{ label: 'Restart…', run: () => asked.set({
+    title: `Restart ${row.name}?`, text: 'Turns that it is working on may be cut off.', confirm: 'Restart', run: () => void harnesses.restart(row),
+  }) }];
 }
 
 function More({ name, entries }: { name: string; entries: readonly MenuEntry[] }) {

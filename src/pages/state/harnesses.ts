@@ -124,6 +124,12 @@ export class Harnesses {
     });
   }
 
+  /** Also when threads are waiting for it. */
+  async restart({ id, name }: HarnessDetectionRow): Promise<void> {
+    const outcome = await this.#notices.attempt(() => this.#api.invoke('agent:restartHarnessRuntime', id, { force: true }));
+    if (outcome) this.#notices.add({ kind: 'info', message: outcome.detail ?? `${name} was restarted.` });
+  }
+
   async signIn(id: string, run: RunInTerminal, accountId?: string): Promise<void> {
     await this.accounts.signIn(id, run, accountId);
     await this.check(id);

@@ -36,7 +36,7 @@ async function endSession(host: ChatEngine, record: SessionRecord): Promise<void
   const driver = units.turns.sessionDriver(sessionId);
   if (driver && host.sessionStatuses.get(sessionId)?.state === 'working') {
     state.userAbortedSessions.add(sessionId);
-    await driver.abort(projectPath, sessionId);
+    await driver.abort(projectPath, sessionId).catch((error: unknown) => host.log.error('A session of a removed account could not be stopped:', { sessionId }, error));
     units['turns-sessions'].handleSessionIdleSignal(sessionId);
     await units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
   }
