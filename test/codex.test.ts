@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -138,6 +139,7 @@ test('a conversation changes its provider, and another instance of the app goes 
   model.script({ text: 'An answer that is never finished', hang: true });
   await first.send(busy, 'Talk');
   await first.next('message.part.delta');
+  await expect(first.driver.compactSession(home.project, busy, settings)).rejects.toThrow('still at work');
   expect(await first.driver.releaseIdleSessionForTransfer(home.project, session)).toEqual({ owner: true, released: true });
   using second = home.startDriver();
   model.script({ text: 'Blue as ever' });
@@ -145,6 +147,18 @@ test('a conversation changes its provider, and another instance of the app goes 
   expect(model.lastRequest.text).toContain('My colour is blue');
   await first.driver.abort(home.project, busy);
   expect(await second.driver.releaseIdleSessionForTransfer(home.project, session)).toEqual({ owner: true, released: true });
+});
+
+test('a turn keeps its server while another session goes, and hears of a new sign-in', async () => {
+  using signedOut = home.startSignedOutDriver();
+  const send = () => signedOut.send(session, 'Hello');
+  await expect(send()).rejects.toThrow('sign-in required');
+  const login = spawnSync('codex', ['login', '--with-api-key'], { input: 'key', env: { ...home.environment, CODEX_HOME: join(home.folder, 'home/signed-out') } });
+  expect(login.status).toBe(0);
+  const sent = send();
+  const isSent = sent.then(() => true);
+  while (!await Promise.race([isSent, signedOut.driver.deleteSession(home.project, 'gone')]));
+  await signedOut.driver.abort(home.project, session);
 });
 
 test('a conversation that Codex has lost goes on from what the app kept', async () => {

@@ -24,7 +24,7 @@ export class CodexHome {
       'model_provider = "scripted"', '[model_providers.scripted]', 'name = "Scripted"', `base_url = "${modelUrl}/v1"`, 'wire_api = "responses"',
       'env_key = "MODEL_KEY"', 'stream_max_retries = 1',
     ]);
-    this.#configure('signed-out', []);
+    this.#configure('signed-out', [`openai_base_url = "${modelUrl}/v1"`]);
   }
 
   startDriver(environment: Record<string, string> = {}, providers?: CodexProviders, secrets?: CodexSecrets, gatewayTools: CodexGatewayTool[] = []): DriverUnderTest<CodexDriver> {

@@ -1,5 +1,5 @@
 import type { JsonRpcId, JsonRpcPeer } from '../../../lib/json-rpc-peer.ts';
-import type { AgentPart, AgentQuestion } from '../../../lib/types/agent-message.ts';
+import type { AgentQuestion, CompactionPart } from '../../../lib/types/agent-message.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import type { CodexUsage } from '../codex/codex-usage.ts';
@@ -15,6 +15,8 @@ export interface AppServerHost {
   stderrBuffer: string;
   /** It was stopped or has failed, and is never used again. */
   stopped: boolean;
+  /** Turns whose conversation it is loading. */
+  startingTurns: number;
   /** OpenAI refused the credential it began with, and it will not look for a newer one. */
   signInRefused?: boolean;
   /** The conversations it holds, by native thread id. */
@@ -32,8 +34,10 @@ export interface ActiveAppServerTurn {
   readonly host: AppServerHost;
   readonly session: CliSessionRecord;
   readonly nativeThreadId: string;
-  /** Known once Codex has accepted the turn. */
+  /** Known once Codex works on the turn, which is when it can be steered and stopped. */
   turnId?: string;
+  /** Resolves then, or when the turn ends before. */
+  readonly begun: PromiseWithResolvers<void>;
   /** How many messages the session held before. */
   readonly messageOffset: number;
   /** Figures without a message to land on. */
@@ -62,8 +66,8 @@ export interface ThreadSessionBinding {
 export interface CompactionWaiter {
   host: AppServerHost;
   session: CliSessionRecord;
-  messageId: string;
-  basePart: AgentPart;
+  /** The compaction as the conversation shows it. */
+  basePart: CompactionPart;
   resolve(): void;
   reject(error: Error): void;
   timer: NodeJS.Timeout;

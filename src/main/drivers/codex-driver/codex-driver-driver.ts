@@ -62,8 +62,10 @@ export class CodexDriverDriver {
   }
 
   /** Into the transcript first, then out to the engine. */
-  applyToSession(session: CliSessionRecord, { messages, events = [] }: CliParseResult): void {
-    if (messages) this.#base.mergeMessages(session, messages);
+  applyToSession(session: CliSessionRecord, { messages = [], events = [] }: CliParseResult): void {
+    // An item keeps its place: a command can end long after what followed it.
+    const beganAt = (id: string) => session.messages.findLast((message) => message.id === id)?.createdAt;
+    this.#base.mergeMessages(session, messages.map((message) => ({ ...message, createdAt: beganAt(message.id) ?? message.createdAt })));
     for (const event of events) {
       this.#base.applyEventToSession(session, event);
       this.#base.emit(event);

@@ -22,6 +22,8 @@ import { openPartEvents, turnMessages } from './codex-turn-messages.ts';
 
 const CODEX_APP_SERVER_REQUEST_TIMEOUT_MS = 60_000;
 const CODEX_APP_SERVER_RESTART_DELAY_MS = 2_000;
+/** A turn is not over before its quota has been read. */
+const TURN_QUOTA_TIMEOUT_MS = 5_000;
 const MAX_RECOVERIES = 3;
 const MAX_STDERR = 4_000;
 const EXIT_TIMEOUT_MS = 5_000;
@@ -74,7 +76,7 @@ export class CodexDriverRuntime {
       onRequest: (method, params, id) => units.questions.handleServerRequest(host, id, method, isRecord(params) ? params : {}),
       onNotification: (method, params) => this.#notifications.handle(host, method, isRecord(params) ? params : {}),
     });
-    const host: AppServerHost = { child, peer, providers: JSON.stringify(overlay), stderrBuffer: '', stopped: false, threads: new Map() };
+    const host: AppServerHost = { child, peer, providers: JSON.stringify(overlay), stderrBuffer: '', stopped: false, startingTurns: 0, threads: new Map() };
     this.#driver.appServerHosts.add(host);
     this.#bindAppServer(host);
     this.#base.observeHarnessProcess(undefined, child, 'codex app-server', projectPath);
@@ -231,6 +233,7 @@ export class CodexDriverRuntime {
     this.#landPendingUsage(active, error);
     this.#reportSessionCost(active);
     active.finished = true;
+    active.begun.resolve();
     if (activeTurns.get(sessionId) === active) activeTurns.delete(sessionId);
     let failure = error;
     try {
@@ -367,7 +370,7 @@ export class CodexDriverRuntime {
   #isInUse(host: AppServerHost): boolean {
     const { activeTurns, compactionsByThreadId, contextUsageByThreadId } = this.#driver;
     const users = [...activeTurns.values(), ...compactionsByThreadId.values(), ...contextUsageByThreadId.values()];
-    return host.peer.pendingCount > 0 || users.some((user) => user.host === host);
+    return host.peer.pendingCount > 0 || host.startingTurns > 0 || users.some((user) => user.host === host);
   }
 
   #takeWaiter<Waiter extends { timer: NodeJS.Timeout }>(waiters: Map<string, Waiter>, threadId: string, waiter: Waiter): void {
@@ -378,7 +381,7 @@ export class CodexDriverRuntime {
   async #readRateLimits(active: ActiveAppServerTurn): Promise<void> {
     const { host, session } = active;
     try {
-      const reading = mapCodexRateLimits(await this.appServerRequest(host, 'account/rateLimits/read'));
+      const reading = mapCodexRateLimits(await this.appServerRequest(host, 'account/rateLimits/read', undefined, TURN_QUOTA_TIMEOUT_MS));
       const message = session.messages.findLast(({ role }) => role === 'assistant');
       if (message && !isEmptyReading(reading)) this.#driver.units.usage.reportReading(session, message.id, reading);
     } catch (error) {

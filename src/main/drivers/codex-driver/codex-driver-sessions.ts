@@ -1,6 +1,9 @@
 import { rm } from 'node:fs/promises';
-import type { AgentMessage, AgentPart } from '../../../lib/types/agent-message.ts';
+import { SingleFlight } from '../../../lib/single-flight.ts';
+import type { AgentMessage, CompactionPart } from '../../../lib/types/agent-message.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { textOf } from '../../../lib/wire-readers.ts';
 import { namespacedMessage } from '../codex/codex-stream-fold.ts';
 import type { AppServerHost, CompactionWaiter } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
@@ -19,6 +22,7 @@ export function transferPath(sessionId: string): string {
 export class CodexDriverSessions {
   readonly #driver: CodexDriver;
   readonly #base: CodexBaseHost;
+  readonly #compactions = new SingleFlight<void>();
 
   constructor(driver: CodexDriver, base: CodexBaseHost) {
     this.#driver = driver;
@@ -107,28 +111,40 @@ export class CodexDriverSessions {
     if ([...compactionsByThreadId.values()].some(isOn)) return 'a compaction';
     if ([...contextUsageByThreadId.values()].some(isOn)) return 'a context reading';
     if ([...serverRequests.values()].some((request) => isOn(request) && request.sessionId !== sessionId)) return 'an open request of another session';
-    return host.peer.pendingCount > 0 ? 'an unanswered request' : null;
+    return host.peer.pendingCount > 0 || host.startingTurns > 0 ? 'an unanswered request' : null;
   }
 
-  async compactSession(projectPath: string, sessionId: string, _settings: ThreadSettings): Promise<void> {
+  compactSession(projectPath: string, sessionId: string, _settings: ThreadSettings): Promise<void> {
+    return this.#compactions.run(sessionId, () => this.#compact(projectPath, sessionId));
+  }
+
+  async #compact(projectPath: string, sessionId: string): Promise<void> {
     const session = await this.#base.requireSession(projectPath, sessionId);
     const threadId = session.nativeSessionId;
     if (!threadId) throw new Error('No Codex session is available to compact yet');
+    // Codex would break the turn off.
+    if (this.#driver.activeTurns.has(sessionId)) throw new Error('Codex is still at work in this conversation. Compact it when the turn has ended.');
     const createdAt = Date.now();
     const messageId = `${sessionId}:compaction:${createdAt}`;
-    const basePart: AgentPart = { type: 'compaction', id: `${messageId}:compaction`, messageID: messageId, auto: false };
+    const basePart: CompactionPart = { type: 'compaction', id: `${messageId}:compaction`, messageID: messageId, auto: false };
     this.#base.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     this.#driver.units.driver.applyToSession(session, {
       messages: [{ id: messageId, role: 'assistant', parts: [basePart], createdAt, harnessId: this.#base.id }],
       events: [{ type: 'message.part.updated', sessionId, part: basePart }],
     });
-    const failure = await this.#runCompaction(projectPath, threadId, { session, messageId, basePart })
+    const failure = await this.#runCompaction(projectPath, threadId, { session, basePart })
       .then(() => undefined, (error: unknown) => (error instanceof Error ? error : new Error(String(error))));
     const event = { type: 'message.completed', sessionId, messageId, compaction: true, ...(failure && { error: failure.message || 'Codex compaction failed' }) } as const;
     this.#driver.units.driver.applyToSession(session, { events: [event] });
-    await this.#base.persistSession(session);
+    await this.#base.persistSession(session).catch((error: unknown) => this.#base.log.error('Codex compaction could not be stored:', error));
     this.#base.emit({ type: 'session.idle', sessionId });
     if (failure) throw failure;
+  }
+
+  /** Codex may say what is left of the conversation. */
+  takeCompactionSummary({ session, basePart }: CompactionWaiter, item: UnknownRecord): void {
+    const summary = textOf(item, 'summary', 'text');
+    if (summary) this.#driver.units.driver.applyToSession(session, { events: [{ type: 'message.part.updated', sessionId: session.id, part: { ...basePart, summary } }] });
   }
 
   /** Whoever comes first settles it. */
@@ -157,7 +173,7 @@ export class CodexDriverSessions {
       .catch((error: unknown) => this.#base.log.dev('Codex transferred thread unsubscribe unavailable:', error));
   }
 
-  async #runCompaction(projectPath: string, threadId: string, shown: Pick<CompactionWaiter, 'session' | 'messageId' | 'basePart'>): Promise<void> {
+  async #runCompaction(projectPath: string, threadId: string, shown: Pick<CompactionWaiter, 'session' | 'basePart'>): Promise<void> {
     const { units: { runtime }, compactionsByThreadId } = this.#driver;
     const host = await runtime.ensureAppServerHost(projectPath);
     await runtime.loadThread(host, threadId, { developerInstructions: null });

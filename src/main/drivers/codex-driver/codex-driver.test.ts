@@ -6,6 +6,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import type { CliTurnCommand, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
+import type { CliSessionRecord } from '../cli-session.ts';
 import type { AppServerHost } from './codex-app-server.ts';
 import { CodexDriver } from './codex-driver.ts';
 
@@ -73,6 +74,13 @@ test('a turn goes on by itself after three deaths in a row, and no more', () => 
   const { runtime } = new TestDriver().units;
   const issues = Array.from({ length: 5 }, () => runtime.gracefulAppServerIssue('exited', 's'));
   expect(issues.map(({ retryAt, attempt }) => [retryAt !== undefined, attempt])).toEqual([[true, undefined], [true, undefined], [true, undefined], [false, 3], [false, 3]]);
+});
+
+test('a command keeps its place, however late it ends', () => {
+  const { driver } = new TestDriver().units;
+  const session: CliSessionRecord = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+  for (const [createdAt, id] of ['command', 'words', 'command'].entries()) driver.applyToSession(session, { messages: [{ id, role: 'assistant', parts: [], createdAt }] });
+  expect(session.messages).toMatchObject([{ id: 'command', createdAt: 0 }, { id: 'words' }]);
 });
 
 test('of the saved resets the one that would be lost first is used', async () => {

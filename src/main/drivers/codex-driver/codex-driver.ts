@@ -343,10 +343,6 @@ export class CodexDriver extends PersistentCliDriver {
     return this.units.runtime.restartRuntime();
   }
 
-  restartAfterAuthentication(projectPath: string): Promise<void> {
-    return this.units.runtime.restartAfterAuthentication(projectPath);
-  }
-
   prepareForProcessCleanup(): void {
     this.units.runtime.prepareForProcessCleanup();
   }

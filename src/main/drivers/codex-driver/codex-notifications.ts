@@ -57,6 +57,7 @@ export class CodexNotifications {
       case 'turn/started': {
         const turnId = textOf(recordOf(params, 'turn') ?? {}, 'id');
         if (turnId !== undefined) active.turnId ??= turnId;
+        active.begun.resolve();
         return;
       }
       case 'item/started':
@@ -97,6 +98,8 @@ export class CodexNotifications {
     const compaction = compactionsByThreadId.get(threadId);
     // Codex runs a compaction as a turn: only after its end does it take the next one.
     if (compaction?.host !== host) return false;
+    const item = recordOf(params, 'item');
+    if (method === 'item/completed' && item?.['type'] === 'contextCompaction') units.sessions.takeCompactionSummary(compaction, item);
     if (method === 'turn/completed') units.sessions.settleCompaction(threadId, compaction, failureOf(recordOf(params, 'turn') ?? {})?.text);
     return true;
   }

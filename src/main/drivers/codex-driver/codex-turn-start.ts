@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { PreparedUtilityRuntime } from '../../../lib/types/utility.ts';
@@ -16,6 +17,8 @@ import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { transferPath } from './codex-driver-sessions.ts';
 
+/** A message that joins a turn of before has no beginning of its own. */
+const TURN_BEGIN_TIMEOUT_MS = 5_000;
 const SIGN_IN_REQUIRED = 'Codex sign-in required. Sign in, then retry this message.';
 
 /** Asks for everything but what only reads, so that the app can judge it. */
@@ -52,7 +55,7 @@ export class CodexTurnStarter {
       return;
     }
     const active: ActiveAppServerTurn = {
-      host, session, nativeThreadId: loaded.threadId, messageOffset, children: new Map(), completionReceived: false, finished: false,
+      host, session, nativeThreadId: loaded.threadId, messageOffset, children: new Map(), begun: Promise.withResolvers(), completionReceived: false, finished: false,
     };
     activeTurns.set(sessionId, active);
     try {
@@ -60,6 +63,7 @@ export class CodexTurnStarter {
         threadId: loaded.threadId, input, ...(options.userMessageId !== undefined && { clientUserMessageId: options.userMessageId }),
         ...await this.#turnSettings(projectPath, options, loaded.model),
       });
+      await Promise.race([active.begun.promise, pause(TURN_BEGIN_TIMEOUT_MS, undefined, { ref: false })]);
       active.turnId ??= textOf(recordOf(answer, 'turn') ?? {}, 'id');
     } catch (error) {
       // Its server may have died and closed the turn already.
@@ -74,19 +78,24 @@ export class CodexTurnStarter {
   /** A server that knows the turn's provider, with a user who is signed in. */
   async #hostFor(projectPath: string, settings: ThreadSettings): Promise<AppServerHost> {
     const { runtime, catalog } = this.#driver.units;
-    const host = await runtime.ensureAppServerHost(projectPath);
     const custom = customProviderId(settings);
     if (custom !== undefined) {
       await this.#driver.requireCustomProvider(custom);
-      const isCurrent = JSON.stringify(await catalog.customProviderOverlay()) === host.providers;
-      return isCurrent || !runtime.stopResidentHostForPathIfIdle(projectPath) ? host : runtime.ensureAppServerHost(projectPath);
+      const providers = JSON.stringify(await catalog.customProviderOverlay());
+      const host = await runtime.ensureAppServerHost(projectPath);
+      const isOutdated = host.providers !== providers && runtime.stopResidentHostForPathIfIdle(projectPath);
+      return isOutdated ? runtime.ensureAppServerHost(projectPath) : host;
     }
-    if (!host.signInRefused && !await this.#isSignedOut(host)) return host;
-    // The user may have signed in since it began.
-    runtime.stopResidentHostForPathIfIdle(projectPath);
-    const next = await runtime.ensureAppServerHost(projectPath);
-    if (await this.#isSignedOut(next)) throw new Error(SIGN_IN_REQUIRED);
-    return next;
+    let host = await runtime.ensureAppServerHost(projectPath);
+    if (host.signInRefused && runtime.stopResidentHostForPathIfIdle(projectPath)) host = await runtime.ensureAppServerHost(projectPath);
+    if (!await this.#isSignedOut(host)) return host;
+    // It knows the sign-in it began with, and only a new one tells whether the user has signed in since.
+    const latest = await runtime.createAppServerHost(projectPath);
+    const isStillSignedOut = await this.#isSignedOut(latest);
+    runtime.stopAppServerHost(latest, 'Codex sign-in check completed');
+    if (isStillSignedOut) throw new Error(SIGN_IN_REQUIRED);
+    await runtime.restartAfterAuthentication(projectPath);
+    return runtime.ensureAppServerHost(projectPath);
   }
 
   async #isSignedOut(host: AppServerHost): Promise<boolean> {
@@ -94,8 +103,18 @@ export class CodexTurnStarter {
     return answer['account'] === null && answer['requiresOpenaiAuth'] === true;
   }
 
+  /** The turn is not under way yet, and still nobody may take its server for idle. */
+  async #loadThread(host: AppServerHost, ...of: [projectPath: string, session: CliSessionRecord, settings: ThreadSettings]): Promise<LoadedThread & { threadId: string }> {
+    host.startingTurns += 1;
+    try {
+      return await this.#openThread(host, ...of);
+    } finally {
+      host.startingTurns -= 1;
+    }
+  }
+
   /** Makes the server hold the session's conversation, with the provider and tools of this turn. */
-  async #loadThread(host: AppServerHost, projectPath: string, session: CliSessionRecord, settings: ThreadSettings): Promise<LoadedThread & { threadId: string }> {
+  async #openThread(host: AppServerHost, projectPath: string, session: CliSessionRecord, settings: ThreadSettings): Promise<LoadedThread & { threadId: string }> {
     const { runtime } = this.#driver.units;
     const provider = customProviderId(settings);
     const config = this.#threadConfig(session.id, settings);

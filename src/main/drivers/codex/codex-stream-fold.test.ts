@@ -45,6 +45,7 @@ test('the last text of a run is its answer, and its figures belong to it', () =>
   ]);
   expect([hooks.refreshContextUsage.mock.calls, hooks.refreshRateLimits.mock.calls]).toEqual([[['/p', session, 's:a', 'n']], [['/p', session, 's:a']]]);
   expect(parse({ type: 'turn.failed', error: { message: '{"error":{"message":"Too much"}}' } })?.events).toEqual([{ type: 'session.error', sessionId: 's', error: 'Too much' }]);
+  expect(parse({ type: 'error', message: 'Reconnecting... 1/5 (Too much)' })).toEqual({ events: [] });
   expect([parse({ type: 'item.updated' }), parse({ type: 'event_msg', payload: { type: 'x' } })]).toEqual([undefined, undefined]);
 });
 

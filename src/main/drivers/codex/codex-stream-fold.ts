@@ -14,6 +14,9 @@ import { type CodexUsage, mapCodexUsage } from './codex-usage.ts';
 /** What one tool result may fill of the model's memory; every launch sets it. */
 export const CODEX_TOOL_OUTPUT_TOKEN_LIMIT = 3000;
 
+/** How a one-shot run tells of a request that it tries again. */
+const RETRY_NOTICE = /^Reconnecting\.\.\. \d+\/\d+/;
+
 export interface CodexParseContext {
   session: CliSessionRecord;
   sessionId: string;
@@ -44,6 +47,8 @@ export function parseCodexJsonLine(value: unknown, context: CodexParseContext, h
     case 'turn.failed':
     case 'error': {
       const error = codexFailureText(value);
+      // The run goes on.
+      if (RETRY_NOTICE.test(error)) return { events: [] };
       const issue = codexUsageLimitIssue(recordOf(value, 'error') ?? value, error);
       return { events: [{ type: 'session.error', sessionId, error, ...(issue && { issue }) }] };
     }
