@@ -27,6 +27,7 @@ export function fileAnswers({ world }: StandIn): Handlers {
     return [...names].map(([name, kind]) => ({ name, path: prefix + name, kind })).sort((a, b) => a.kind.localeCompare(b.kind) || a.name.localeCompare(b.name));
   };
   return {
+    'attachment:saveText': () => '/home/maria/attachments/pasted-1.txt',
     'attachment:retainRemote': (_scope, link) => `/home/maria/attachments/${link.split('/').at(-1)}`,
     'projectFiles:list': (_projectId, folder) => list(folder),
     'projectFiles:resolveCitations': (_projectId, names) => Object.fromEntries(names.map(name => [name, pathsNow().find(path => path === name || path.endsWith(`/${name}`)) ?? null])),

@@ -74,6 +74,21 @@ test('the answer of a side chat is news in its own thread, and opens the panel',
   await soon(() => news.count()).toBe(0);
 });
 
+test('a long text that is pasted goes along as a file, and back among the words when it is wanted there', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await message(page).evaluate(field => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'at total (src/total.ts)\n'.repeat(200));
+    field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+  });
+  await page.getByText('Pasted text, 200 lines').waitFor();
+  expect(await message(page).inputValue()).toBe('');
+  await page.getByRole('button', { name: 'As text' }).click();
+  expect((await message(page).inputValue()).split('\n')).toHaveLength(201);
+  expect(await page.getByText('Pasted text').count()).toBe(0);
+});
+
 test('a picture dragged out of a web page is attached, not the link around it', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

@@ -11,6 +11,9 @@ export function draftFile(path: string, name = path.split(/[\\/]/).at(-1) ?? pat
   return { path, name, mime: mime || (mimeTypeForPath(name).split(';', 1)[0] ?? DEFAULT_MIME_TYPE), ...(size !== undefined && { size }) };
 }
 
+/** A pasted text of this size would push everything else out of a message; it goes along as a file. */
+export const isLongText = (text: string): boolean => text.trim() !== '' && (text.length > 8_000 || text.split('\n', 101).length > 100);
+
 /** Where the picture, video or sound lies that is dragged out of a web page. */
 export function draggedMedia(data: DataTransfer): string | undefined {
   const markup = new DOMParser().parseFromString(data.getData('text/html'), 'text/html');

@@ -1,4 +1,4 @@
-import { Paperclip, X } from 'lucide-react';
+import { Paperclip } from 'lucide-react';
 import { memo, useEffect, useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -6,8 +6,10 @@ import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
 import { EMPTY_DRAFT, isEmpty, type DraftFile, type DraftReference } from '../state/drafts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
 import { useKeys } from '../ui/use-keys.ts';
-import { draftFile, draggedMedia, scopeOf } from './attachments.ts';
+import { AttachedFiles } from './attached-files.tsx';
+import { draftFile, draggedMedia, isLongText, scopeOf } from './attachments.ts';
 import { MessageField } from './message-field.tsx';
 import { TurnPickers } from './turn-pickers.tsx';
 
@@ -23,6 +25,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   const installed = useStore(harnesses.rows);
   const toldAt = useRef(0);
   const [sending, setSending] = useState(false);
+  const [pasted, setPasted] = useState<ReadonlyMap<string, string>>(new Map());
   const isNext = useSelected(outbox.next, next => next.has(thread.id));
   const busy = isThreadBusyStatus(thread.status);
   const waits = thread.status === 'awaiting_approval';
@@ -59,10 +62,20 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     await outbox.send(thread);
     setSending(false);
   };
+  const without = (file: DraftFile) => draft.files.filter(each => each !== file);
   const onPaste = (event: ClipboardEvent) => {
-    if (!event.clipboardData.files.length) return;
-    event.preventDefault();
-    take(event.clipboardData.files);
+    const text = event.clipboardData.getData('text/plain');
+    if (event.clipboardData.files.length) {
+      event.preventDefault();
+      take(event.clipboardData.files);
+    } else if (isLongText(text)) {
+      event.preventDefault();
+      void notices.attempt(async () => {
+        const path = await api.invoke('attachment:saveText', scopeOf(thread), text);
+        setPasted(now => new Map(now).set(path, text));
+        addFiles([draftFile(path, `Pasted text, ${count(text.trim().split('\n').length, 'line')}`, 'text/plain')]);
+      });
+    }
   };
   const onDrop = (event: DragEvent) => {
     const path = event.dataTransfer.getData(DRAGGED_PATH);
@@ -89,13 +102,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       {draft.answers && <p className="fact replaces"><span className="cut">To {draft.answers.speakerName}: {draft.answers.excerpt}</span><button type="button" className="quiet" onClick={() => drafts.change(thread, { ...draft, answers: undefined })}>Not a reply</button></p>}
       <MessageField thread={thread} autoFocus={!waits} disabled={locked} value={draft.text} onChange={write} onSend={() => void send()} onPaste={onPaste}
         placeholder={locked ? 'Another thread leads this one' : waits ? 'Answer the card, or say something else' : busy ? 'Steer this turn' : 'Say what you want done'} />
-      {draft.files.length > 0 && (
-        <div className="files">{draft.files.map(file => (
-          <span key={file.path} className="file" title={file.path}><Paperclip className="i" />{file.name}
-            <button type="button" className="icon" aria-label={`Remove ${file.name}`} onClick={() => drafts.change(thread, { ...draft, files: draft.files.filter(each => each !== file) })}><X className="i" /></button>
-          </span>
-        ))}</div>
-      )}
+      <AttachedFiles thread={thread} files={draft.files} pasted={pasted} onRemove={file => drafts.change(thread, { ...draft, files: without(file) })}
+        onUnfold={(file, text) => drafts.change(thread, { ...draft, text: [draft.text, text].filter(Boolean).join('\n\n'), files: without(file) })} />
       <div className="controls">
         <button type="button" className="icon" data-attach aria-label="Attach" title={`Attach files  ${keys('attach-files')}`} disabled={locked} onClick={pick}><Paperclip className="i" /></button>
         <TurnPickers thread={thread} />

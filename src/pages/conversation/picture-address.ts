@@ -15,8 +15,14 @@ export function pictureAddress(source: string, thread: Thread | undefined): Pict
   if (/^(?:data:image\/|appfile:)/.test(source)) return { url: source };
   const named = localPath(source);
   if (!named || !thread || previewTypeForPath(named)?.kind !== 'image') return undefined;
-  const path = within(named, thread.workingDirectory).replace(/^\.\//, '');
-  return isAbsolute(path) ? { url: standaloneFileAddress(path) } : { url: treeFileAddress({ ...placeOfThread(thread), path }), path };
+  const path = pathInFolder(source, thread);
+  return path ? { url: treeFileAddress({ ...placeOfThread(thread), path }), path } : { url: standaloneFileAddress(named) };
+}
+
+/** From the thread's folder; nothing for what lies elsewhere. */
+export function pathInFolder(source: string, thread: Thread | undefined): string | undefined {
+  const path = thread && within(localPath(source) ?? '', thread.workingDirectory).replace(/^\.\//, '');
+  return path && !isAbsolute(path) ? path : undefined;
 }
 
 /** The path behind a `file:` address, or the path itself. */

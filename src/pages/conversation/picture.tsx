@@ -4,21 +4,31 @@ import { useState } from 'react';
 import { useOpenFolder } from '../files/use-open-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
-import { pictureAddress, pictureName } from './picture-address.ts';
+import { pathInFolder, pictureAddress, pictureName } from './picture-address.ts';
 import { useOpenThread } from './use-open-thread.ts';
 
-/** A picture by its path or address, which a click shows in full. One that can't be had is a name. */
+/** A picture by its path or address, which a click shows in full. Any other file is a name, which opens it where it lies in the thread's folder. */
 export function Picture({ source, name, small = false }: { source: string; name: string; small?: boolean }) {
   const { api, navigation, notices } = useWorkspace();
-  const address = pictureAddress(source, useOpenThread());
+  const thread = useOpenThread();
+  const address = pictureAddress(source, thread);
   const folder = useOpenFolder();
   const [missing, setMissing] = useState('');
   const [isLarge, setLarge] = useState(false);
-  if (!address || missing === address.url) return <span className="file" title={source.startsWith('data:') ? name : source}><Paperclip className="i" /><span className="cut">{name}</span></span>;
+  const show = (path: string) => {
+    navigation.openDock('files');
+    void folder?.tree.reveal(path);
+    void folder?.files.show(path);
+  };
+  if (!address || missing === address.url) {
+    const path = pathInFolder(source, thread);
+    const face = <><Paperclip className="i" /><span className="cut">{name}</span></>;
+    return path && !missing ? <button type="button" className="file" title={`Open ${path}`} onClick={() => show(path)}>{face}</button> : <span className="file" title={name}>{face}</span>;
+  }
   const { url, path } = address;
   const entries: MenuEntry[] = [
     { label: 'Show it in full', run: () => setLarge(true) },
-    ...(folder && path ? [{ label: 'Show it in the files', run: () => { navigation.openDock('files'); void folder.tree.reveal(path); void folder.files.show(path); } }] : []),
+    ...(path ? [{ label: 'Show it in the files', run: () => show(path) }] : []),
     ...(url.startsWith('appfile:') ? [{ label: 'Save a copy…', apart: true, run: () => void notices.attempt(() => api.invoke('dialog:saveCopy', { url, suggestedName: pictureName(source) })) }] : []),
   ];
   return (

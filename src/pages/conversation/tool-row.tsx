@@ -62,7 +62,7 @@ export const ToolRow = memo(function ToolRow({ part, folder, running }: { part: 
   return (
     <Row mark={MARKS[status]} verb={isNew ? 'Edited' : line.verb} code={line.code} title={command || line.code} note={isNew ? 'new file' : line.note} figure={figure} open={status === 'error'}>
       {byHand => (picturesOf(part).length ? <Pictures parts={[part]} /> : changes ? <Edits part={part} path={line.code} />
-        : <Output key={String(byHand)} head={byHand && (command !== line.code || command.includes('\n')) ? command : ''} text={[error, output].filter(Boolean).join('\n\n') || (command ? silence(status) : detailsOf(part))} end={!byHand} />)}
+        : <Output key={String(byHand)} head={byHand && (command !== line.code || command.includes('\n')) ? command : ''} text={[error?.replace(WORDLESS, 'It failed without saying why.'), output].filter(Boolean).join('\n\n') || (command ? silence(status) : detailsOf(part))} end={!byHand} />)}
     </Row>
   );
 });
@@ -137,6 +137,9 @@ export function Output({ head = '', text, wrap = false, end = false }: { head?: 
     </pre>
   );
 }
+
+/** What stands for a reason where an agent gives none. */
+const WORDLESS = /^Codex \w+ failed$/;
 
 const silence = (status: ActivityStatus): string => (status === 'running' ? 'It has printed nothing yet.' : 'It printed nothing.');
 

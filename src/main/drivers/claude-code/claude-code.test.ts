@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { describe, expect, test } from 'vitest';
+import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
 import { claudeApiRetryKind, claudeResultIssue, claudeSessionLimitIssue, claudeSessionLimitResetAt } from './claude-errors.ts';
@@ -10,6 +11,7 @@ import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
 import { messageFromAssistant } from './claude-messages.ts';
 import { mapClaudeModel } from './claude-models.ts';
+import { ClaudeTurn, mapClaudeCodeRecord } from './claude-stream.ts';
 import { ClaudeUsageProbes } from './claude-usage-probe.ts';
 import { aggregateModelUsage, mapAccountUsage, rateLimitWindows } from './claude-usage.ts';
 
@@ -27,6 +29,22 @@ test('parts are named by their place among blocks of their kind', () => {
   expect(parts.map(({ id }) => id)).toEqual(['claude-text-m-0', 'claude-text-m-1', 'claude-tool-claude-call-m-1', 'claude-subagent-s']);
   expect(parts[3]).toMatchObject({ activity: { status: 'pending', agent: 'Explore', description: 'Explore', background: true } });
   expect(tokens).toEqual({ input: 1, output: 5, reasoning: 3, cacheRead: 0, cacheWrite: 0, total: 6 });
+});
+
+test('a result tells its failure in plain words and shows the pictures that no file holds', () => {
+  const tool = (callID: string, input: Record<string, unknown>): ToolPart => ({ type: 'tool', id: `part-${callID}`, messageID: 'm', callID, tool: 'any', state: { status: 'running', input } });
+  const messages: AgentMessage[] = [{ id: 'm', role: 'assistant', createdAt: 0, parts: [tool('shot', {}), tool('read', { file_path: 'a.png' }), tool('gone', {})] }];
+  const session = { id: 's', title: '', projectPathHash: '', messages, createdAt: 0, updatedAt: 0 };
+  const picture = { type: 'image', source: { type: 'base64', media_type: 'image/jpeg', data: 'AAAA' } };
+  const content = [
+    { type: 'tool_result', tool_use_id: 'shot', content: [{ type: 'text', text: 'Here' }, picture] }, { type: 'tool_result', tool_use_id: 'read', content: [picture] },
+    { type: 'tool_result', tool_use_id: 'gone', is_error: true, content: '<tool_use_error>No such tool</tool_use_error>' },
+  ];
+  const result = mapClaudeCodeRecord({ type: 'user', message: { content } }, { session, sessionId: 's', projectPath: '', turn: new ClaudeTurn() });
+  expect(result?.events?.map((event) => ('part' in event ? event.part : event.type))).toMatchObject([
+    { callID: 'shot', state: { output: 'Here\n[Image]' } }, { type: 'file', messageID: 'm', mime: 'image/jpeg', url: 'data:image/jpeg;base64,AAAA' },
+    { callID: 'read', state: { output: '[Image]' } }, { callID: 'gone', state: { error: 'No such tool' } },
+  ]);
 });
 
 test('attachments travel in the form the program takes', async () => {

@@ -2,7 +2,7 @@ import { normalizeAgentQuestions, permissionPatterns } from '../../../lib/agent-
 import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/account-usage.ts';
 import type { AgentEvent, MessageCompletedEvent, ToolReference } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage, AgentPart, CompactionPart, SubagentActivity, SubagentPart, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart, CompactionPart, FilePart, SubagentActivity, SubagentPart, ToolPart } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
@@ -172,7 +172,7 @@ function toolResult(result: UnknownRecord, details: unknown, sessionId: string, 
       ...part,
       state: { ...part.state, status: failed ? 'error' : 'completed', ...(failed ? { error: text || 'The tool failed without saying why.' } : { output: text }) },
     };
-    return [{ type: 'message.part.updated', sessionId, part: settled }];
+    return [settled, ...picturesOf(result['content'], part)].map((each) => ({ type: 'message.part.updated', sessionId, part: each }));
   }
   if (part?.type !== 'subagent') return [];
   const answer = isRecord(details) ? details : {};
@@ -181,6 +181,16 @@ function toolResult(result: UnknownRecord, details: unknown, sessionId: string, 
     return subagentUpdate(part, { background: true, ...(part.activity.status === 'pending' && { status: 'running' }) }, sessionId);
   }
   return subagentUpdate(part, outcome(failed, toolText(answer['content']) || part.activity.output || text), sessionId);
+}
+
+/** What a tool has drawn or photographed. A picture that lies in a file is shown from there. */
+function picturesOf(content: unknown, { id, messageID, state }: ToolPart): FilePart[] {
+  if (!Array.isArray(content) || textField(state.input, 'file_path') !== undefined) return [];
+  return content.filter(isRecord).flatMap(({ type, source }, index): FilePart[] => {
+    const data = type === 'image' && isRecord(source) ? textField(source, 'data') : undefined;
+    const mime = isRecord(source) && textField(source, 'media_type') || 'image/png';
+    return data ? [{ id: `${id}-picture-${index}`, messageID, type: 'file', mime, url: `data:${mime};base64,${data}` }] : [];
+  });
 }
 
 /** Pictures in a result would fill the transcript as text. */
