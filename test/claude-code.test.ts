@@ -81,13 +81,16 @@ test('tells when a used-up plan is there again', async () => {
     .toMatchObject([{ id: 'five_hour', usedPercent: 100, status: 'rejected' }, { id: 'seven_day', usedPercent: 40 }]);
 });
 
-test('keeps the user\'s own credential from providers that want no key', async () => {
+test('keeps the user\'s own plan and credential apart from other providers', async () => {
   const provider = { id: 'local', name: 'Local', harnessId: 'claude-code', enabled: true, baseURL: `${model.url}/local`, models: [{ id: 'model-x' }] };
   using driver = home.startDriver({ ANTHROPIC_API_KEY: 'own', ANTHROPIC_AUTH_TOKEN: 'own' }, { listEnabled: () => [provider], getProvider: () => provider });
   model.script({ text: 'Hello' });
   await driver.ask(session, 'Hello', { settings: { providerId: 'local', modelId: 'model-x' } });
   expect(model.lastRequest).toMatchObject({ path: expect.stringContaining('/local/') });
   expect(JSON.stringify(model.lastRequest.headers)).not.toContain('own');
+  const { length } = driver.pids;
+  expect(await driver.driver.readAccountUsage(home.project, 'local')).toBeNull();
+  expect(driver.pids).toHaveLength(length);
 });
 
 test('runs its commands as turns', async () => {

@@ -314,11 +314,13 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       : { state: 'unauthenticated', accounts: [], detail: 'Claude Code could not authenticate with the stored credential.' };
   }
 
-  async readAccountUsage(projectPath: string, _providerId: string, conversationSessionId?: string): Promise<AccountUsageReading | null> {
+  async readAccountUsage(projectPath: string, providerId: string, conversationSessionId?: string): Promise<AccountUsageReading | null> {
     if (conversationSessionId && !this.isAuxiliarySession(conversationSessionId) && this.activeSessionIds().includes(conversationSessionId)) {
       const answer = await this.#usageProbes.read(conversationSessionId);
       if (answer) return mapAccountUsage(answer, { sessionId: conversationSessionId });
     }
+    // The limits of the user's plan say nothing about another provider.
+    if (!isFirstParty({ providerId })) return null;
     try {
       const env = await buildClaudeEnvironment(this.#accountEnvironment);
       const answer = await this.#gate.runAuthSerialized(() => askClaudeProcess({
