@@ -106,6 +106,9 @@ test('a profile changes everything about a thread’s model at once', async () =
   await page.keyboard.press('Escape');
   await threads(page).getByRole('button', { name: 'Upgrade Fastify' }).click();
   await page.getByRole('combobox', { name: 'Model' }).click();
+  await page.getByRole('option', { name: 'Look for new models' }).click();
+  await page.getByText('The lists of models are up to date.').waitFor();
+  await page.getByRole('combobox', { name: 'Model' }).click();
   await page.getByRole('option', { name: 'Deep review' }).click();
   await expect.poll(async () => (await callsOf(page, 'thread:updateSettings')).at(-1)?.[2]).toEqual({
     harnessId: 'codex', providerId: 'openai', modelId: 'gpt', thinkingLevel: 'high', permissionLevel: 'full_access',

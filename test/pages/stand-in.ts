@@ -206,6 +206,7 @@ export class StandIn {
       'agent:dismissQuestion': (_projectId, id) => settle(id, 'questions'),
       'agent:listProviderSnapshot': () => world.catalogs,
       'agent:listProviders': () => world.catalogs,
+      'agent:refreshProviderCatalog': () => world.catalogs,
       'agent:abort': (_projectId, id) => void this.changeThread(id, { status: 'interrupted' }),
       'agent:sendDirectReply': ({ target, text, userMessageId = 'reply' }) => {
         const { threadId, messageId: repliedMessageId, ...rest } = target;

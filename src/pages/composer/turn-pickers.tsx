@@ -20,7 +20,7 @@ export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Threa
 });
 
 export function SettingsPickers({ settings, onChange: change, onModel }: { settings: ThreadSettings; onChange: (next: ThreadSettings) => void; onModel?: (next: ThreadSettings) => void }) {
-  const { catalogs, harnesses, settings: preferences } = useWorkspace();
+  const { catalogs, harnesses, notices, settings: preferences } = useWorkspace();
   const profiles = useSelected(preferences.config, config => config?.modelProfiles) ?? [];
   const list = useStore(catalogs.list);
   const reading = useStore(catalogs.reading);
@@ -28,6 +28,8 @@ export function SettingsPickers({ settings, onChange: change, onModel }: { setti
 
   const harnessIds = [...new Set([...list.map(catalog => catalog.harnessId), ...(settings.harnessId ? [settings.harnessId] : [])])];
   const nameOf = (id: string) => rows?.find(row => row.id === id)?.name ?? id;
+  /** Why an agent offers nothing, or not all that it has. */
+  const problemOf = (id: string) => list.find(catalog => catalog.harnessId === id && catalog.catalogStatus === 'unavailable')?.catalogMessage;
   const offered = list.filter(catalog => catalog.harnessId === settings.harnessId);
   const model = findModel(list, settings);
   const levels = model?.thinkingPresets ?? [];
@@ -36,9 +38,15 @@ export function SettingsPickers({ settings, onChange: change, onModel }: { setti
   const choose = (next: ThreadSettings) => { change(next); onModel?.(next); };
   const chooseHarness = (harnessId: string) => {
     const catalog = list.find(each => each.harnessId === harnessId && each.models.length);
-    if (catalog?.models[0] && harnessId !== settings.harnessId) choose(selectModel(catalog, catalog.models[0], settings));
+    if (!catalog?.models[0]) return notices.add({ kind: 'error', message: problemOf(harnessId) ?? `${nameOf(harnessId)} offers no model.` });
+    if (harnessId !== settings.harnessId) choose(selectModel(catalog, catalog.models[0], settings));
   };
+  const lookForModels = () => void notices.attempt(async () => {
+    await catalogs.refresh();
+    notices.add({ kind: 'info', message: 'The lists of models are up to date.' });
+  });
   const chooseModel = (key: string) => {
+    if (key === LOOK_AGAIN) return lookForModels();
     const profile = profiles.find(({ id }) => keyOf(PROFILE, id) === key);
     const its = profile && list.find(each => each.harnessId === profile.harnessId && each.id === profile.providerId);
     if (profile) return its ? choose(settingsOf(profile, its, settings)) : undefined;
@@ -51,7 +59,7 @@ export function SettingsPickers({ settings, onChange: change, onModel }: { setti
   if (!harnessIds.length) return <span className="fact none">{reading ? 'Asking the agents for their models' : 'No agent offers a model yet'}</span>;
   return (
     <>
-      <Pick label="Agent" choices={harnessIds.map(id => ({ value: id, label: nameOf(id) }))} value={settings.harnessId ?? ''} onChange={chooseHarness}>
+      <Pick label="Agent" choices={harnessIds.map(id => ({ value: id, label: nameOf(id), note: problemOf(id) }))} value={settings.harnessId ?? ''} onChange={chooseHarness}>
         <b>{settings.harnessId ? nameOf(settings.harnessId) : 'Choose an agent'}</b>
       </Pick>
       {settings.harnessId && (
@@ -59,6 +67,7 @@ export function SettingsPickers({ settings, onChange: change, onModel }: { setti
           choices={[
             ...profiles.filter(profile => findModel(list, selectionOf(profile))).map(profile => ({ value: keyOf(PROFILE, profile.id), label: profile.name, note: 'Profile' })),
             ...offered.flatMap(catalog => catalog.models.map(each => ({ value: keyOf(catalog.id, each.id), label: each.name, ...(offered.length > 1 && { note: catalog.name }) }))),
+            { value: LOOK_AGAIN, label: 'Look for new models' },
           ]}>
           <b>{model?.name ?? settings.modelId ?? 'Choose a model'}</b>
         </Pick>
@@ -76,6 +85,7 @@ export function SettingsPickers({ settings, onChange: change, onModel }: { setti
 
 /** No provider is called that. */
 const PROFILE = ':profile';
+const LOOK_AGAIN = ':look-again';
 const keyOf = (providerId = '', modelId = ''): string => JSON.stringify([providerId, modelId]);
 
 function readKey(key: string): string[] {

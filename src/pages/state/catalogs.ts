@@ -1,6 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { CatalogModel, ProviderCatalog } from '../../lib/types/provider-catalog.ts';
-import type { ThreadSettings } from '../../lib/types/thread.ts';
+import { INBOX_PROJECT_ID, type ThreadSettings } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { isEngineEvent } from './cards.ts';
 import { Store } from './store.ts';
@@ -25,6 +25,11 @@ export class ModelCatalogs {
   load(projectId: string): Promise<void> {
     this.#loading ??= this.#read(projectId).finally(() => { this.#loading = undefined; });
     return this.#loading;
+  }
+
+  /** Has the agents ask their providers, which may offer more than the agents know. */
+  async refresh(): Promise<void> {
+    this.#show(await this.#api.invoke('agent:refreshProviderCatalog', INBOX_PROJECT_ID, { refreshModelCatalogs: true }));
   }
 
   async #read(projectId: string): Promise<void> {

@@ -248,9 +248,9 @@ export class Workspace {
       return withoutAbsent(settings);
     }
     const installed = this.harnesses.rows.get()?.filter(row => row.status === 'available') ?? [];
-    const offers = this.catalogs.list.get().filter(each => each.models.length && each.catalogStatus !== 'unavailable' && installed.some(row => row.id === each.harnessId));
+    const offers = this.catalogs.list.get().filter(each => each.models.length && installed.some(row => row.id === each.harnessId));
     const signedOut = installed.filter(row => row.signIn?.state === 'unauthenticated').map(row => row.id);
-    const catalog = offers.find(each => !signedOut.includes(each.harnessId)) ?? offers[0];
+    const catalog = offers.find(each => each.catalogStatus !== 'unavailable' && !signedOut.includes(each.harnessId)) ?? offers[0];
     return catalog?.models[0] && selectModel(catalog, catalog.models[0], {});
   }
 }
