@@ -1,3 +1,4 @@
+import { ArrowDown } from 'lucide-react';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Virtualizer, type CustomItemComponentProps, type VirtualizerHandle } from 'virtua';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
@@ -62,19 +63,23 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
   };
   const rows = useMemo(() => turns.flatMap(turn => turn.stretches.map((stretch, index): Row => ({ turn, stretch, opens: index === 0, ends: index === turn.stretches.length - 1 }))), [turns]);
 
+  const [settled, setSettled] = useState(false);
+  const [isAway, setAway] = useState(false);
+
   // The end stays in view while the reader is there; whoever scrolled away is left alone.
   useEffect(() => {
     const element = scroller.current;
     const content = element?.firstElementChild;
     if (!element || !content) return;
-    const toEnd = () => { if (follows.current) element.scrollTop = element.scrollHeight; };
-    const observer = new ResizeObserver(toEnd);
+    const observer = new ResizeObserver(() => {
+      if (follows.current) element.scrollTop = element.scrollHeight;
+      setAway(isFarFromEnd(element));
+    });
     observer.observe(content);
     observer.observe(element);
     return () => observer.disconnect();
   }, []);
 
-  const [settled, setSettled] = useState(false);
   useEffect(() => {
     const idle = requestIdleCallback(() => setSettled(true), { timeout: SETTLED_MS });
     return () => cancelIdleCallback(idle);
@@ -89,6 +94,7 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
     const element = scroller.current;
     if (!element) return;
     const below = element.scrollHeight - element.scrollTop - element.clientHeight;
+    setAway(isFarFromEnd(element));
     const atEnd = !hasNewer && below < NEAR_END;
     // Turns that get their true height move the content too; only a hand on it says that the reader goes elsewhere.
     if (atEnd || held.current || Date.now() - touchedAt.current < TOUCH_MS) follows.current = atEnd;
@@ -107,7 +113,7 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
   const unseen = newest && leftAt !== null ? firstUnseen(newest, leftAt) : undefined;
   const busy = isThreadBusyStatus(thread.status);
   const last = rows.length - 1;
-  return (
+  return (<>
     <div ref={scroller} className="scroll" onScroll={onScroll} onWheel={touch} onKeyDown={touch} onTouchMove={touch} onPointerDown={hold} role="region" aria-label="Conversation" tabIndex={0}>
       <Virtualizer ref={list} scrollRef={scroller} itemSize={USUAL_HEIGHT} bufferSize={settled ? AHEAD : 0} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []} item={Line} data={rows}>
         {({ turn, stretch, opens, ends }, index) => (
@@ -119,8 +125,11 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
       </Virtualizer>
       {!turns.length && <div><div className="col">{cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}</div></div>}
     </div>
-  );
+    {isAway && !hasNewer && <div className="to-end"><button type="button" className="icon" aria-label="Go to the end" title="Go to the end" onClick={() => void conversation.goToEnd()}><ArrowDown className="i" /></button></div>}
+  </>);
 }
+
+const isFarFromEnd = ({ scrollHeight, scrollTop, clientHeight }: Element): boolean => scrollHeight - scrollTop - clientHeight > clientHeight / 2;
 
 /** The question that was scrolled past hangs over the next line, so each line is drawn above the one below it. */
 function Line({ style, index, children, ref }: CustomItemComponentProps) {
