@@ -36,7 +36,7 @@ export interface ActiveAppServerTurn {
   readonly nativeThreadId: string;
   /** Known once Codex works on the turn, which is when it can be steered and stopped. */
   turnId?: string;
-  /** Resolves then, or when the turn ends before. */
+  /** Resolves then, or when that will not happen. */
   readonly begun: PromiseWithResolvers<void>;
   /** How many messages the session held before. */
   readonly messageOffset: number;

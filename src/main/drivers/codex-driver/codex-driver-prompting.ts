@@ -55,8 +55,12 @@ export class CodexDriverPrompting {
     const { contextUsageByThreadId, units: { runtime } } = this.#driver;
     const host = await runtime.ensureAppServerHost(projectPath);
     const { promise, resolve } = Promise.withResolvers<CodexUsage | undefined>();
+    // A later reading of the same conversation takes this one's place.
+    const leave = (): void => {
+      if (contextUsageByThreadId.get(nativeThreadId) === waiter) contextUsageByThreadId.delete(nativeThreadId);
+    };
     const timer = setTimeout(() => {
-      contextUsageByThreadId.delete(nativeThreadId);
+      leave();
       resolve(undefined);
     }, CODEX_USAGE_TIMEOUT_MS);
     const waiter = { host, resolve, timer };
@@ -65,7 +69,7 @@ export class CodexDriverPrompting {
       await runtime.loadThread(host, nativeThreadId);
     } catch (error) {
       clearTimeout(timer);
-      if (contextUsageByThreadId.get(nativeThreadId) === waiter) contextUsageByThreadId.delete(nativeThreadId);
+      leave();
       throw error;
     }
     const usage = await promise;

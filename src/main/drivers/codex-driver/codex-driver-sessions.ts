@@ -45,7 +45,8 @@ export class CodexDriverSessions {
     const { activeTurns, units } = this.#driver;
     const active = activeTurns.get(sessionId);
     if (active) {
-      // Codex would go on changing files for nobody.
+      // Codex would go on changing files for nobody, and stops no turn that has not begun.
+      await active.begun.promise;
       await units.turns.abort(projectPath, sessionId).catch((error: unknown) => this.#base.log.dev('Codex turn of a deleted session could not be stopped:', error));
       await units.runtime.finishAppServerTurn(active);
     }

@@ -71,6 +71,8 @@ export class CodexTurnStarter {
       active.finished = true;
       activeTurns.delete(sessionId);
       throw error;
+    } finally {
+      active.begun.resolve();
     }
     if (start.stopped) await units.turns.abort(projectPath, sessionId);
   }
