@@ -120,9 +120,11 @@ export class Workspace {
     }
   }
 
-  /** Unless something else was opened meanwhile, as from a notification. */
+  /** With its messages, so that the page is drawn once. Something else may have been opened meanwhile, as from a notification. */
   async #openThreadOfLastTime(last: ThreadAddress | null): Promise<void> {
     if (last && !this.navigation.place.get().threadId) await this.openFrom(last.projectId, last.threadId);
+    const open = this.open.get();
+    if (open) await once(open.conversation.load, ({ state }) => state !== 'loading');
   }
 
   #followOpenThread(): void {
