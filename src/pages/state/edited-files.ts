@@ -1,5 +1,6 @@
 import type { EditorState } from '@codemirror/state';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { KeyedQueue } from '../../lib/keyed-queue.ts';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
 import { restOf, type FilePlace } from './file-place.ts';
@@ -26,6 +27,8 @@ export class EditedFiles {
   readonly #notices: Notices;
   readonly #place: FilePlace;
   readonly #writtenAt = new Map<string, number | undefined>();
+  /** What is read while a save is on its way would pass for somebody else's text. */
+  readonly #turns = new KeyedQueue();
 
   constructor(api: PageApi, notices: Notices, place: FilePlace) {
     this.#api = api;
@@ -39,12 +42,14 @@ export class EditedFiles {
   }
 
   /** An untouched text follows the disk; a changed one keeps its words and learns of the others. */
-  async refresh(path: string): Promise<void> {
-    const now = await this.#read(path);
-    const known = this.all.get().get(path);
-    if (known && known.saved?.revision === now?.revision) return this.#change(path, { ...known, theirs: undefined });
-    if (known?.dirty && now) return this.#change(path, { ...known, theirs: now });
-    if (!known?.dirty) this.#change(path, { saved: now, dirty: false });
+  refresh(path: string): Promise<void> {
+    return this.#turns.run(path, async () => {
+      const now = await this.#read(path);
+      const known = this.all.get().get(path);
+      if (known && known.saved?.revision === now?.revision) return this.#change(path, { ...known, theirs: undefined });
+      if (known?.dirty && now) return this.#change(path, { ...known, theirs: now });
+      if (!known?.dirty) this.#change(path, { saved: now, dirty: false });
+    });
   }
 
   /** Agents write while somebody reads. Who writes too is told when saving, not in the middle of a word. */
@@ -71,20 +76,24 @@ export class EditedFiles {
   }
 
   /** Answers whether it is saved. Should the file have changed meanwhile, both versions stand in the editor then. */
-  async save(path: string, text: string): Promise<boolean> {
-    const known = this.all.get().get(path);
-    if (!known?.saved) return false;
-    const { revision } = known.theirs ?? known.saved;
-    try {
-      const saved = await this.#api.invoke('projectFiles:save', this.#place.projectId, path, text, revision, ...restOf(this.#place));
-      this.#change(path, { ...this.all.get().get(path), saved, dirty: false, theirs: undefined });
-      return true;
-    } catch (error) {
-      const now = await this.#read(path);
-      if (now && now.revision !== revision) this.#change(path, { ...known, dirty: true, theirs: now });
-      else this.#notices.fail(error);
-      return false;
-    }
+  save(path: string, text: string): Promise<boolean> {
+    return this.#turns.run(path, async () => {
+      const known = this.all.get().get(path);
+      if (!known?.saved) return false;
+      const { revision } = known.theirs ?? known.saved;
+      try {
+        const saved = await this.#write(path, text, revision);
+        const { editor } = this.all.get().get(path) ?? {};
+        // Whoever writes on while it is saved has something new to save.
+        this.#change(path, { saved, editor, dirty: editor !== undefined && editor.sliceDoc() !== text });
+        return true;
+      } catch (error) {
+        const now = await this.#read(path);
+        if (now && now.revision !== revision) this.#change(path, { ...(this.all.get().get(path) ?? known), dirty: true, theirs: now });
+        else this.#notices.fail(error);
+        return false;
+      }
+    });
   }
 
   /** Lets go of what is not saved. */
@@ -97,6 +106,21 @@ export class EditedFiles {
   forget(gone: string): void {
     this.all.update(all => new Map([...all].filter(([path]) => !isWithinDirectory(gone, path))));
     this.shown.update(shown => (shown !== null && isWithinDirectory(gone, shown) ? null : shown));
+  }
+
+  /** A file that was deleted meanwhile is there again. */
+  async #write(path: string, text: string, revision: string): Promise<ProjectTextFile> {
+    const { projectId } = this.#place;
+    const write = (expected: string) => this.#api.invoke('projectFiles:save', projectId, path, text, expected, ...restOf(this.#place));
+    try {
+      return await write(revision);
+    } catch (error) {
+      const name = path.split('/').at(-1) ?? path;
+      const created = await this.#api.invoke('projectFiles:createFile', projectId, path.slice(0, -name.length - 1), name, ...restOf(this.#place)).catch(() => null);
+      const empty = created && await this.#read(path);
+      if (!empty) throw error;
+      return write(empty.revision);
+    }
   }
 
   #read(path: string): Promise<ProjectTextFile | null> {

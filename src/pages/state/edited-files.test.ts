@@ -1,0 +1,60 @@
+import { EditorState } from '@codemirror/state';
+import { expect, test } from 'vitest';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { EditedFiles } from './edited-files.ts';
+import { Notices } from './notices.ts';
+
+/** One file on a slow disk. */
+function openFile() {
+  let disk: string | undefined = 'one';
+  const read = () => (disk === undefined ? null : { path: 'a.txt', content: disk, revision: disk, size: disk.length, modifiedAt: 0 });
+  const channels: Record<string, (...args: string[]) => unknown> = {
+    'projectFiles:read': read,
+    'projectFiles:save': (_project, _path, content, revision) => {
+      if (revision !== disk) throw new Error('This file changed on disk.');
+      disk = content;
+      return read();
+    },
+    'projectFiles:createFile': () => {
+      if (disk !== undefined) throw new Error('It already exists');
+      disk = '';
+      return {};
+    },
+  };
+  const invoke = async (channel: string, ...args: string[]) => {
+    await new Promise(resolve => setTimeout(resolve));
+    return channels[channel]?.(...args);
+  };
+  const notices = new Notices();
+  const files = new EditedFiles({ invoke } as unknown as PageApi, notices, { projectId: 'p' });
+  const write = (text: string) => files.keep('a.txt', EditorState.create({ doc: text }), true);
+  return { files, notices, write, state: () => files.all.get().get('a.txt'), read: () => disk, put: (text?: string) => { disk = text; } };
+}
+
+test('what is written while a file is being saved stays, and is saved by the next save', async () => {
+  const { files, notices, write, state, read } = openFile();
+  await files.show('a.txt');
+  write('one two');
+  const first = files.save('a.txt', 'one two');
+  write('one two three');
+  const second = files.save('a.txt', 'one two three');
+  write('one two three four');
+  const look = files.refresh('a.txt');
+  expect([await first, await second, await look]).toEqual([true, true, undefined]);
+  expect(state()).toMatchObject({ dirty: true, saved: { content: 'one two three' } });
+  expect([state()?.editor?.sliceDoc(), state()?.theirs, read(), notices.list.get()]).toEqual(['one two three four', undefined, 'one two three', []]);
+  await files.save('a.txt', 'one two three four');
+  expect(state()?.dirty).toBe(false);
+});
+
+test('a text outlives its file, and is never written over another one', async () => {
+  const { files, write, state, read, put } = openFile();
+  await files.show('a.txt');
+  write('mine');
+  put('theirs');
+  expect(await files.save('a.txt', 'mine')).toBe(false);
+  expect([read(), state()?.theirs?.content, state()?.dirty]).toEqual(['theirs', 'theirs', true]);
+  put();
+  expect(await files.save('a.txt', 'mine')).toBe(true);
+  expect([read(), state()?.dirty]).toEqual(['mine', false]);
+});
