@@ -1,8 +1,9 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseDataUrl } from '../../lib/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
+import { readPlainFile } from '../util/read-plain-file.ts';
 
 /** The name an attachment goes by in front of the user and the model. */
 export function attachmentLabel({ filename, url }: Pick<PromptAttachment, 'filename' | 'url'>): string {
@@ -51,7 +52,7 @@ export async function attachmentBytes(attachment: PromptAttachment): Promise<Buf
   }
   const path = localPath(url);
   if (path === undefined) throw new Error(`Claude attachment path is invalid: ${label}`);
-  return readFile(path).catch((error: unknown) => {
+  return readPlainFile(path).catch((error: unknown) => {
     throw new Error(`Claude attachment is not readable: ${label}`, { cause: error });
   });
 }

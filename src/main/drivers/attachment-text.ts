@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { parseDataUrl } from '../../lib/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { Logger } from '../system/logger.ts';
+import { readPlainFile } from '../util/read-plain-file.ts';
 import { attachmentLabel } from './attachment-reference.ts';
 
 /** Attachments that travel inside the prompt, for harnesses and providers that refuse them as files. */
@@ -72,7 +72,7 @@ export function formatTextAsText(attachment: PromptAttachment, content: string):
 async function readAsText(attachment: PromptAttachment, kind: 'SVG' | 'text'): Promise<string | undefined> {
   const { url, filename } = attachment;
   try {
-    if (/^file:/i.test(url)) return await readFile(fileURLToPath(url), 'utf8');
+    if (/^file:/i.test(url)) return (await readPlainFile(fileURLToPath(url))).toString();
     const data = parseDataUrl(url);
     if (data === undefined || data.payload === '') return undefined;
     return data.isBase64 ? Buffer.from(data.payload, 'base64').toString('utf8') : decodeURIComponent(data.payload);

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -62,6 +63,13 @@ test('a file is read only after somebody chose it', async () => {
     for (const channel of ['file:read', 'file:readText', 'file:readAsDataUrl']) expect(await invoke(channel, outside), channel).toBeNull();
     await expect(invoke('file:writeText', outside, 'x', createHash('sha256').update('secret').digest('hex'))).rejects.toThrow('outside the approved project');
   }
+});
+
+test('a pipe is no file, and nobody waits for what comes out of it', async () => {
+  const pipe = join(home, 'app/picture.png');
+  execFileSync('mkfifo', [pipe]);
+  await validator.registerUserSelectedRoot(join(home, 'app'));
+  for (const channel of ['file:read', 'file:readText', 'file:readAsDataUrl']) expect(await invoke(channel, pipe), channel).toBeNull();
 });
 
 test('a document is shown as markup, and what is missing is no news for the log', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, open, readFile } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, open } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
 import type { AttachmentScope } from '../../../lib/ipc/page-api.ts';
 import { mimeTypeForPath } from '../../../lib/mime-types.ts';
@@ -12,6 +12,7 @@ import type { ProjectFilesService, RemoteFile } from '../../editor/project-files
 import { atomicWrite } from '../../storage/config-files.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
 import { Logger } from '../../system/logger.ts';
+import { readPlainFile } from '../../util/read-plain-file.ts';
 import { ScopedPathError } from '../privileged-ipc-validator.ts';
 import type { PrivilegedIpcValidator } from '../privileged-ipc-validator.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
@@ -61,10 +62,10 @@ export function registerFileHandlers(context: FileHandlerContext): void {
     return null;
   });
 
-  ipc.handle('file:read', (_event, path) => readScoped(path, 'file:read rejected out-of-scope path:', async file => new Uint8Array(await readFile(file))));
+  ipc.handle('file:read', (_event, path) => readScoped(path, 'file:read rejected out-of-scope path:', async file => new Uint8Array(await readPlainFile(file))));
   ipc.handle('file:readText', (_event, path) => readScoped(path, 'file:readText rejected or failed:', file => projectFilesService.readAbsoluteText(file)));
   ipc.handle('file:readAsDataUrl', (_event, path) => readScoped(
-    path, 'file:readAsDataUrl refused an unscoped path:', async file => `data:${mimeTypeForPath(file).split(';')[0]};base64,${await readFile(file, 'base64')}`,
+    path, 'file:readAsDataUrl refused an unscoped path:', async file => `data:${mimeTypeForPath(file).split(';')[0]};base64,${(await readPlainFile(file)).toString('base64')}`,
     // Pictures of a conversation may come from anywhere; most of them are simply not shown.
     (refusal, error) => Logger.info(refusal, error instanceof Error ? error.message : String(error)),
   ));
