@@ -15,7 +15,12 @@ export type XmlToken =
 export type XmlPrefixes = Readonly<Record<string, string>>;
 
 /** Whoever walks an element calls itself for each level. */
-const MAX_DEPTH = 500;
+const MAX_DEPTH = 100;
+/** Several hundred pages. A tree takes many times the room of its source. */
+const MAX_ELEMENTS = 300_000;
+/** That matter to a reader; documents declare a dozen. */
+const MAX_NAMESPACES = 64;
+const NO_ATTRIBUTES: Readonly<Record<string, string>> = {};
 const NAMED_ENTITIES = new Map([['amp', '&'], ['lt', '<'], ['gt', '>'], ['quot', '"'], ['apos', '\'']]);
 
 /** One token after the other, for documents too large to keep as a tree. An element without content opens and closes. */
@@ -72,7 +77,8 @@ export function* xmlTokens(source: string, prefixes: XmlPrefixes = {}): Generato
       const outer = scope;
       scope = scope.with(raw);
       const name = scope.element(rawName);
-      yield { type: 'open', name, attributes: Object.fromEntries(raw.map(([key, value]) => [scope.attribute(key), value])) };
+      const attributes = raw.length === 0 ? NO_ATTRIBUTES : Object.fromEntries(raw.map(([key, value]) => [scope.attribute(key), value]));
+      yield { type: 'open', name, attributes };
       if (match(tagEnd)[1] === '/') {
         scope = outer;
         yield { type: 'close', name };
@@ -84,12 +90,14 @@ export function* xmlTokens(source: string, prefixes: XmlPrefixes = {}): Generato
   if (open.length > 0) fail();
 }
 
-/** The document's outermost element. Elements named in `ignored` are left out with all they hold. */
+/** The document's outermost element. Elements named in `ignored` are left out with all they hold, and so is what follows the most that is read. */
 export function parseXml(source: string, prefixes: XmlPrefixes = {}, ignored: ReadonlySet<string> = new Set()): XmlElement {
   const top: (XmlElement | string)[] = [];
   const open = [top];
   let ignoredDepth = 0;
+  let elements = 0;
   for (const token of xmlTokens(source, prefixes)) {
+    if (token.type === 'open' && (elements += 1) > MAX_ELEMENTS) break;
     if (ignoredDepth > 0 || token.type === 'open' && ignored.has(token.name)) {
       ignoredDepth += token.type === 'open' ? 1 : token.type === 'close' ? -1 : 0;
     } else if (token.type === 'open') {
@@ -145,11 +153,17 @@ class NameScope {
     this.#prefixes = prefixes;
   }
 
+  /** Keeps only the declarations that name something known, or take such a name away. */
   with(attributes: readonly (readonly [string, string])[]): NameScope {
-    const declared = attributes.flatMap(([name, address]) => (
-      name === 'xmlns' ? [['', address]] : name.startsWith('xmlns:') ? [[name.slice('xmlns:'.length), address]] : []
-    ));
-    return declared.length === 0 ? this : new NameScope({ ...this.#bindings, ...Object.fromEntries(declared) as Record<string, string> }, this.#prefixes);
+    const declared = attributes.flatMap(([name, address]): [string, string][] => {
+      if (name !== 'xmlns' && !name.startsWith('xmlns:')) return [];
+      const prefix = name.slice('xmlns:'.length);
+      return Object.hasOwn(this.#prefixes, address) || Object.hasOwn(this.#bindings, prefix) ? [[prefix, address]] : [];
+    });
+    if (declared.length === 0) return this;
+    const bindings = { ...this.#bindings, ...Object.fromEntries(declared) };
+    if (Object.keys(bindings).length > MAX_NAMESPACES) throw new Error('The document declares too many namespaces.');
+    return new NameScope(bindings, this.#prefixes);
   }
 
   element(rawName: string): string {

@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { writeZip } from '../util/zip.ts';
+import { readZip, writeZip } from '../util/zip.ts';
 import { readDocumentPreviewHtml, readDocumentText } from './document-attachment-core.ts';
 import { documentKind, formatDocumentAsText } from './document-attachment-meta.ts';
 import { cellDisplay } from './documents/cell-display.ts';
@@ -109,6 +109,18 @@ test('archives that lie, overflow or are damaged are left to the harness', async
   const crowded = writeZip([...Object.entries(content), ...Array.from({ length: 4_096 }, (_, index) => [String(index), ''] as const)]);
   expect(await readDocumentText(attach('a.odt', crowded))).toBeUndefined();
   expect(await readDocumentText({ mime: 'text/csv', url: 'https://example.com/a.csv' })).toBeUndefined();
+});
+
+test('a small archive cannot ask for more than its size by naming the same thing again and again', async () => {
+  const zip = readZip(writeZip([['a', 'x'.repeat(600)]]), { maxEntryBytes: 1_000, maxBytes: 1_000 });
+  expect(zip.read('a')).toHaveLength(600);
+  expect(() => zip.read('a')).toThrow('unpacks to more than may be read');
+  const cell = `<table:table-cell table:number-columns-repeated="200"><text:p>${'x'.repeat(10_000)}</text:p></table:table-cell>`;
+  const sheet = `<table:table><table:table-row table:number-rows-repeated="5000">${cell}</table:table-row></table:table>`;
+  const text = await readDocumentText(archive('a.ods', { 'content.xml': `<office:document-content ${OPEN}>${sheet.repeat(2)}</office:document-content>` }));
+  expect(text).toMatch(/\n\n\[Document truncated: 3,[\d,]+ additional characters omitted\.\]$/);
+  const paragraphs = `<office:document-content ${OPEN}><office:text>${'<text:p>a</text:p>'.repeat(310_000)}</office:text></office:document-content>`;
+  expect(await readDocumentText(archive('a.odt', { 'content.xml': paragraphs }))).toMatch(/^a\na\n.*truncated/s);
 });
 
 test('a document is known by its type, or else by its name', async () => {

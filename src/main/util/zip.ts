@@ -35,16 +35,26 @@ interface ZipEntry {
   headerOffset: number;
 }
 
-/** An archive whose directory has been checked. Entries are inflated as they are read, never beyond the size they claim. */
+/**
+ * An archive whose directory has been checked. Entries are inflated as they are read, never beyond the size they claim, and
+ * all reads together never beyond what the archive may hold: a document can refer to one large entry many times.
+ */
 export class ZipArchive {
   readonly names: readonly string[];
   readonly #bytes: Buffer;
   readonly #entries: ReadonlyMap<string, ZipEntry>;
+  #bytesLeft: number;
 
-  constructor(bytes: Buffer, entries: ReadonlyMap<string, ZipEntry>) {
+  constructor(bytes: Buffer, entries: ReadonlyMap<string, ZipEntry>, maxBytes: number) {
     this.names = [...entries.keys()];
     this.#bytes = bytes;
     this.#entries = entries;
+    this.#bytesLeft = maxBytes;
+  }
+
+  /** In bytes, unpacked; nothing for a name the archive doesn't hold. */
+  sizeOf(name: string): number | undefined {
+    return this.#entries.get(name)?.size;
   }
 
   /** Nothing for a name the archive doesn't hold. */
@@ -52,6 +62,8 @@ export class ZipArchive {
     const entry = this.#entries.get(name);
     if (!entry) return undefined;
     const { headerOffset, compressedSize, size, method } = entry;
+    this.#bytesLeft -= size;
+    if (this.#bytesLeft < 0) throw new ZipError('The archive unpacks to more than may be read.');
     if (headerOffset + LOCAL_HEADER_BYTES > this.#bytes.length || this.#bytes.readUInt32LE(headerOffset) !== LOCAL_HEADER) throw new ZipError(`The archive's entry ${name} is damaged.`);
     const start = headerOffset + LOCAL_HEADER_BYTES + this.#bytes.readUInt16LE(headerOffset + 26) + this.#bytes.readUInt16LE(headerOffset + 28);
     const packed = this.#bytes.subarray(start, start + compressedSize);
@@ -101,7 +113,7 @@ export function readZip(bytes: Buffer, { maxEntryBytes, maxBytes, maxEntries = 4
     offset = next;
   }
   if (offset !== directoryEnd) throw new ZipError('The archive is damaged.');
-  return new ZipArchive(bytes, entries);
+  return new ZipArchive(bytes, entries, maxBytes);
 }
 
 /** Entries keep their order; the same entries always give the same bytes. */

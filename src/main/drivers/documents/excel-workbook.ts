@@ -1,10 +1,10 @@
 import { childNamed, descendants, isElement, xmlTokens } from '../../../lib/xml.ts';
 import type { ZipArchive } from '../../util/zip.ts';
 import { cellDisplay } from './cell-display.ts';
-import { MAX_SHEET_COLUMNS, MAX_SHEETS } from './document-limits.ts';
+import { MAX_SHEET_COLUMNS } from './document-limits.ts';
 import { OFFICE_PREFIXES, readPart, readRelationships } from './office-package.ts';
-import { SheetBuilder } from './workbook.ts';
-import type { Workbook } from './workbook.ts';
+import { WorkbookBuilder } from './workbook.ts';
+import type { SheetBuilder, Workbook } from './workbook.ts';
 
 const MAIN_PART = 'xl/workbook.xml';
 
@@ -25,13 +25,14 @@ export function readExcelWorkbook(archive: ZipArchive): Workbook | undefined {
     strings: readSharedStrings(archive), formats: readFormats(archive),
     countsFrom1904: ['1', 'true'].includes(childNamed(workbook, 'workbookPr')?.attributes['date1904'] ?? ''),
   };
-  const sheets = listed.slice(0, MAX_SHEETS).map(({ attributes }) => {
-    const builder = new SheetBuilder(attributes['name'] ?? '');
+  const builder = new WorkbookBuilder();
+  for (const { attributes } of listed) {
+    const sheet = builder.addSheet(attributes['name'] ?? '');
+    if (!sheet) break;
     const source = archive.readText(relationships.get(attributes['r:id'] ?? '') ?? '');
-    if (source !== undefined) readRows(source, builder, context);
-    return builder;
-  });
-  return { sheets: sheets.map((sheet) => sheet.build()), truncated: listed.length > MAX_SHEETS || sheets.some((sheet) => sheet.truncated) };
+    if (source !== undefined) readRows(source, sheet, context);
+  }
+  return builder.build();
 }
 
 /** Rows and cells without content are left out of the file: their numbers tell where the others stand. */
@@ -72,7 +73,7 @@ function readRows(source: string, sheet: SheetBuilder, context: CellContext): vo
       value = undefined;
     } else if (token.name === 'row') {
       sheet.addRow(row);
-      if (sheet.isFull && sheet.truncated) return;
+      if (sheet.isFull) return;
     } else if (token.name === 'sheetData') {
       return;
     }

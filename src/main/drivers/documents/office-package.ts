@@ -47,9 +47,11 @@ export class ImageBudget {
   /** As a `data:` URL; nothing for what is missing, too large or no image that a page shows. */
   take(archive: ZipArchive, name: string | undefined): string | undefined {
     const type = IMAGE_TYPES[name?.split('.').at(-1)?.toLowerCase() ?? ''];
-    const content = name === undefined || type === undefined || this.#count === 0 ? undefined : archive.read(name);
-    if (!content || content.length === 0 || content.length > Math.min(MAX_IMAGE_BYTES, this.#bytes)) return undefined;
-    this.#bytes -= content.length;
+    if (name === undefined || type === undefined || this.#count === 0) return undefined;
+    const size = archive.sizeOf(name) ?? 0;
+    const content = size > 0 && size <= Math.min(MAX_IMAGE_BYTES, this.#bytes) ? archive.read(name) : undefined;
+    if (!content) return undefined;
+    this.#bytes -= size;
     this.#count -= 1;
     return `data:${type};base64,${content.toString('base64')}`;
   }

@@ -3,15 +3,17 @@ import type { XmlElement } from '../../../lib/xml.ts';
 import type { ZipArchive } from '../../util/zip.ts';
 import { hasContent } from './document-blocks.ts';
 import type { DocumentBlock } from './document-blocks.ts';
-import { SheetBuilder } from './workbook.ts';
-import type { Workbook } from './workbook.ts';
-import { MAX_SHEETS } from './document-limits.ts';
+import { WorkbookBuilder } from './workbook.ts';
+import type { SheetBuilder, Workbook } from './workbook.ts';
 
 const NAMESPACES = 'urn:oasis:names:tc:opendocument:xmlns';
 const PREFIXES = { [`${NAMESPACES}:office:1.0`]: 'office', [`${NAMESPACES}:text:1.0`]: 'text', [`${NAMESPACES}:table:1.0`]: 'table' };
 /** A comment beside the text. */
 const ANNOTATION = 'office:annotation';
 const MAX_HEADING_LEVEL = 6;
+/** Deeper ones are written on this level. */
+const MAX_LIST_LEVEL = 8;
+const MAX_SPACES = 100;
 
 /** Nothing for an archive that is no such document. */
 export function readOpenDocumentBlocks(archive: ZipArchive): DocumentBlock[] | undefined {
@@ -20,7 +22,7 @@ export function readOpenDocumentBlocks(archive: ZipArchive): DocumentBlock[] | u
   return text && blocksOf(text);
 }
 
-function blocksOf(parent: XmlElement): DocumentBlock[] {
+function blocksOf(parent: XmlElement, listLevel = 0): DocumentBlock[] {
   return parent.children.filter(isElement).flatMap((element): DocumentBlock[] => {
     switch (element.name) {
       case 'text:h': {
@@ -30,14 +32,16 @@ function blocksOf(parent: XmlElement): DocumentBlock[] {
       case 'text:p':
         return withText(element).map((runs) => ({ kind: 'paragraph', runs }));
       case 'text:list': {
-        const items = element.children.filter(isElement).filter(({ name }) => name === 'text:list-item').map(blocksOf).filter((item) => item.length > 0);
+        const items = element.children.filter(isElement).filter(({ name }) => name === 'text:list-item')
+          .map((item) => blocksOf(item, listLevel + 1)).filter((item) => item.length > 0);
+        if (listLevel >= MAX_LIST_LEVEL) return items.flat();
         return items.length > 0 ? [{ kind: 'list', ordered: false, items }] : [];
       }
       case 'table:table':
-        return [{ kind: 'table', rows: rowsOf(element).map((row) => row.children.filter(isElement).map(blocksOf)) }];
+        return [{ kind: 'table', rows: rowsOf(element).map((row) => row.children.filter(isElement).map((cell) => blocksOf(cell))) }];
       // Sections and frames hold text of the document.
       default:
-        return blocksOf(element);
+        return blocksOf(element, listLevel);
     }
   });
 }
@@ -60,7 +64,7 @@ function flatText(element: XmlElement): string {
 /** Spaces that XML would merge, tabs and line breaks are elements of their own. */
 function whitespaceOf(name: string, attributes: XmlElement['attributes']): string | undefined {
   switch (name) {
-    case 'text:s': return ' '.repeat(Math.min(1_000, Number(attributes['text:c'] ?? 1) || 1));
+    case 'text:s': return ' '.repeat(Math.min(MAX_SPACES, Number(attributes['text:c'] ?? 1) || 1));
     case 'text:tab': return '\t';
     case 'text:line-break': return '\n';
     // The number of a footnote, whose text follows in the middle of the sentence.
@@ -73,8 +77,8 @@ function whitespaceOf(name: string, attributes: XmlElement['attributes']): strin
 export function readOpenDocumentSheets(archive: ZipArchive): Workbook | undefined {
   const source = archive.readText('content.xml');
   if (source === undefined) return undefined;
-  const sheets: SheetBuilder[] = [];
-  let truncated = false;
+  const workbook = new WorkbookBuilder();
+  let sheet: SheetBuilder | undefined;
   let annotations = 0;
   let [rowRepeats, cellRepeats] = [1, 1];
   let row: [text: string, repeats: number][] = [];
@@ -89,15 +93,14 @@ export function readOpenDocumentSheets(archive: ZipArchive): Workbook | undefine
     if (name === ANNOTATION) annotations += isOpen ? 1 : -1;
     if (annotations > 0) continue;
     if (name === 'table:table' && isOpen) {
-      truncated = sheets.length === MAX_SHEETS;
-      if (truncated) break;
-      sheets.push(new SheetBuilder(token.attributes['table:name'] ?? ''));
+      sheet = workbook.addSheet(token.attributes['table:name'] ?? '');
+      if (!sheet) break;
     } else if (name === 'table:table-row') {
       if (isOpen) {
         row = [];
         rowRepeats = repeats(token.attributes['table:number-rows-repeated']);
       } else {
-        sheets.at(-1)?.addRow(row, rowRepeats);
+        sheet?.addRow(row, rowRepeats);
       }
     } else if (name === 'table:table-cell' || name === 'table:covered-table-cell') {
       if (isOpen) {
@@ -113,7 +116,7 @@ export function readOpenDocumentSheets(archive: ZipArchive): Workbook | undefine
       cell += whitespaceOf(name, token.attributes) ?? '';
     }
   }
-  return sheets.length > 0 ? { sheets: sheets.map((sheet) => sheet.build()), truncated: truncated || sheets.some((sheet) => sheet.truncated) } : undefined;
+  return workbook.build();
 }
 
 function repeats(value: string | undefined): number {

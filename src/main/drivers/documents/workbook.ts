@@ -1,5 +1,5 @@
 import { escapeHtml } from '../../../lib/html.ts';
-import { MAX_EXTRACTED_CHARACTERS, MAX_SHEET_COLUMNS, MAX_SHEET_ROWS } from './document-limits.ts';
+import { MAX_EXTRACTED_CHARACTERS, MAX_PREVIEW_CHARACTERS, MAX_SHEET_COLUMNS, MAX_SHEET_ROWS, MAX_SHEETS } from './document-limits.ts';
 
 export interface Sheet {
   name: string;
@@ -12,21 +12,48 @@ export interface Workbook {
   truncated: boolean;
 }
 
+/** Collects sheets within the limits. */
+export class WorkbookBuilder {
+  readonly #sheets: SheetBuilder[] = [];
+  /** Thousands of cells may show one long text. */
+  readonly #room = { characters: MAX_PREVIEW_CHARACTERS };
+  #truncated = false;
+
+  /** Nothing when there are as many as may be. */
+  addSheet(name: string): SheetBuilder | undefined {
+    if (this.#sheets.length === MAX_SHEETS) {
+      this.#truncated = true;
+      return undefined;
+    }
+    const sheet = new SheetBuilder(name, this.#room);
+    this.#sheets.push(sheet);
+    return sheet;
+  }
+
+  /** Nothing for a workbook without sheets. */
+  build(): Workbook | undefined {
+    if (this.#sheets.length === 0) return undefined;
+    return { sheets: this.#sheets.map((sheet) => sheet.build()), truncated: this.#truncated || this.#sheets.some(({ truncated }) => truncated) };
+  }
+}
+
 /** Collects a sheet's rows within the limits. Blank rows around the data and blank cells behind it count for nothing. */
 export class SheetBuilder {
   truncated = false;
   readonly #name: string;
+  readonly #room: { characters: number };
   readonly #rows: string[][] = [];
   /** Blank rows that only belong to the sheet when data follows. */
   #blankRows = 0;
 
-  constructor(name: string) {
+  constructor(name: string, room = { characters: MAX_PREVIEW_CHARACTERS }) {
     this.#name = name;
+    this.#room = room;
   }
 
-  /** No row can be added any more. */
+  /** Nothing can be added any more, and something was left out. */
   get isFull(): boolean {
-    return this.#rows.length >= MAX_SHEET_ROWS;
+    return this.truncated && (this.#rows.length >= MAX_SHEET_ROWS || this.#room.characters === 0);
   }
 
   /** Cells and the row itself may stand for several equal ones. */
@@ -36,11 +63,19 @@ export class SheetBuilder {
       if (this.#rows.length > 0) this.#blankRows += repeats;
       return;
     }
+    let { characters } = this.#room;
+    if (characters === 0) {
+      this.truncated = true;
+      return;
+    }
     const row: string[] = [];
     for (const [text, count] of cells.slice(0, end)) {
       const space = MAX_SHEET_COLUMNS - row.length;
-      if (count > space) this.truncated = true;
-      row.push(...Array<string>(Math.min(count, space)).fill(text));
+      if (count > space || text.length * Math.min(count, space) > characters) this.truncated = true;
+      for (let left = Math.min(count, space); left > 0; left -= 1) {
+        row.push(text.slice(0, characters));
+        characters -= Math.min(characters, text.length);
+      }
     }
     this.#push([], this.#blankRows);
     this.#blankRows = 0;
@@ -52,50 +87,64 @@ export class SheetBuilder {
   }
 
   #push(row: string[], count: number): void {
-    const space = MAX_SHEET_ROWS - this.#rows.length;
+    const length = row.reduce((sum, text) => sum + text.length, 0);
+    const space = Math.min(MAX_SHEET_ROWS - this.#rows.length, length === 0 ? MAX_SHEET_ROWS : Math.floor(this.#room.characters / length));
     if (count > space) this.truncated = true;
-    this.#rows.push(...Array<string[]>(Math.min(count, space)).fill(row));
+    const added = Math.min(count, space);
+    this.#room.characters -= added * length;
+    this.#rows.push(...Array<string[]>(added).fill(row));
   }
 }
 
 /** Comma- or tab-separated text. Quoted fields may hold the delimiter, line breaks and doubled quotes. */
 export function readDelimitedText(text: string, delimiter: ',' | '\t'): Workbook {
   const sheet = new SheetBuilder('Sheet 1');
+  const plain = delimiter === ',' ? /[^",\r\n]+/y : /[^"\t\r\n]+/y;
   let row: [string, number][] = [];
   let field = '';
   let isQuoted = false;
-  let isLong = false;
+  let isCut = false;
+  const add = (piece: string): void => {
+    const kept = piece.slice(0, MAX_EXTRACTED_CHARACTERS - field.length);
+    if (kept.length < piece.length) isCut = true;
+    field += kept;
+  };
   const endField = (): void => {
-    // One field beyond the limit stands for all, so that the sheet knows of them.
-    if (row.length <= MAX_SHEET_COLUMNS) row.push([field, 1]);
-    else if (field.trim() !== '') row[MAX_SHEET_COLUMNS] = [field, 1];
+    if (row.length < MAX_SHEET_COLUMNS) row.push([field, 1]);
+    else isCut = true;
     field = '';
   };
-  for (let position = 0; position < text.length && !(sheet.isFull && sheet.truncated); position += 1) {
+  for (let position = 0; position < text.length && !sheet.isFull;) {
+    plain.lastIndex = position;
+    const piece = plain.exec(text)?.[0];
+    if (piece !== undefined) {
+      add(piece);
+      position += piece.length;
+      continue;
+    }
     const character = text.charAt(position);
+    position += 1;
     if (character === '"') {
-      if (isQuoted && text[position + 1] === '"') {
-        field += '"';
+      if (isQuoted && text[position] === '"') {
+        add('"');
         position += 1;
       } else {
         isQuoted = !isQuoted;
       }
-    } else if (!isQuoted && character === delimiter) {
+    } else if (isQuoted) {
+      add(character);
+    } else if (character === delimiter) {
       endField();
-    } else if (!isQuoted && (character === '\n' || character === '\r')) {
-      if (character === '\r' && text[position + 1] === '\n') position += 1;
+    } else {
+      if (character === '\r' && text[position] === '\n') position += 1;
       endField();
       sheet.addRow(row);
       row = [];
-    } else if (field.length < MAX_EXTRACTED_CHARACTERS) {
-      field += character;
-    } else {
-      isLong = true;
     }
   }
   endField();
   sheet.addRow(row);
-  return { sheets: [sheet.build()], truncated: sheet.truncated || isLong };
+  return { sheets: [sheet.build()], truncated: sheet.truncated || isCut };
 }
 
 export function workbookToText({ sheets, truncated }: Workbook): string {
