@@ -46,7 +46,12 @@ export const StretchView = memo(function StretchView({ stretch, ask, opened, goe
   const unseen = leftAt === null ? -1 : items.findIndex(item => item.time > leftAt);
   return (
     <article className={['turn', first && 'begins', goesOn && 'goes-on'].filter(Boolean).join(' ')}>
-      {opened?.ask && <Question turn={{ ...opened, ask: opened.ask }} aside={aside} actions={actions} />}
+      {opened?.ask && (
+        <div className="asked">
+          <Question turn={{ ...opened, ask: opened.ask }} aside={aside} actions={actions} />
+          <div className="rest"><Passed ask={opened.ask} /></div>
+        </div>
+      )}
       {ask && <Passed ask={ask} />}
       <div className="col">
         {items.map((item, index) => [
