@@ -10,7 +10,7 @@ import { TestDesktop } from './test-desktop.ts';
 
 describe('a shell in memory', () => describeShell(startFake));
 describe('a shell on Chromium, off screen', () => describeShell(() => startChromium(), subject => {
-  test('a page learns where picked files lie, and another client may join', async () => {
+  test('a page learns where picked files lie and may copy, but not look or listen around, and another client may join', async () => {
     const { pages, profile } = subject();
     const page = await subject().open();
     const [port, path] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n');
@@ -21,6 +21,9 @@ describe('a shell on Chromium, off screen', () => describeShell(() => startChrom
     const { result } = await session.send('Runtime.evaluate', { expression: 'document.querySelector("[type=file]")' });
     await session.send('DOM.setFileInputFiles', { files, objectId: result.objectId! });
     await expect.poll(() => page.do('paths')).toEqual(files);
+
+    const asked = `Promise.all(['camera', 'geolocation', 'clipboard-write'].map(async name => (await navigator.permissions.query({ name })).state))`;
+    expect((await session.send('Runtime.evaluate', { expression: asked, awaitPromise: true, returnByValue: true })).result.value).toEqual(['denied', 'denied', 'granted']);
     await client.close();
   });
 }));

@@ -73,6 +73,7 @@ export interface Commands {
   'Browser.close': Command<Nothing>;
   'Browser.getVersion': Command<Nothing, { product: string }>;
   'Browser.getWindowForTarget': Command<{ targetId: string }, { windowId: number; bounds: WindowBounds }>;
+  'Browser.grantPermissions': Command<{ permissions: readonly string[] }>;
   'Browser.setDownloadBehavior': Command<{ behavior: 'deny' }>;
   'Browser.setPermission': Command<{ permission: { name: string }; setting: 'granted' | 'denied'; origin: string }>;
   'Browser.setWindowBounds': Command<{ windowId: number; bounds: WindowBounds }>;

@@ -38,6 +38,8 @@ export class PageServer {
     const patterns = [`${PAGE_ORIGIN}/*`, `${FILE_ORIGIN}/*`, 'appfile://*'].map(urlPattern => ({ urlPattern }));
     await Promise.all([
       root.send('Fetch.enable', { patterns: [...patterns, { urlPattern: '*', resourceType: 'Document' }] }),
+      // All else is denied without a prompt, to every page and frame.
+      root.send('Browser.grantPermissions', { permissions: ['clipboardSanitizedWrite'] }),
       // Asked for later, the browser would show a prompt.
       root.send('Browser.setPermission', { permission: { name: 'loopback-network' }, setting: 'granted', origin: PAGE_ORIGIN }),
     ]);
