@@ -81,6 +81,21 @@ test('an agent that the agent started asks too, and stops with it', async () => 
   expect(existsSync(join(home.project, 'one')) && existsSync(join(home.project, 'two'))).toBe(false);
 });
 
+test('whoever lets it out of its sandbox sees for what, and it gets no more', async () => {
+  const permissions = { network: { enabled: true }, file_system: { write: ['/var/tmp'] } };
+  const call = { tool: 'request_permissions', input: { reason: 'To read', permissions } };
+  model.script(call, call, { text: 'Done' });
+  await codex.send(session, 'Work');
+  const [first] = await allAsked(1) as [PermissionRequest];
+  expect(first).toMatchObject({ permission: 'permissions', patterns: [home.project, 'network', '/var/tmp'] });
+  await codex.driver.replyPermission(home.project, first.id, 'reject', undefined, session);
+  const [, second] = await allAsked(2) as [PermissionRequest, PermissionRequest];
+  await codex.driver.replyPermission(home.project, second.id, 'always', undefined, session);
+  await codex.next('session.idle');
+  const given = [...model.lastRequest.text.matchAll(/"output":"(\{.*?\})"/g)].map(([, output = '']) => JSON.parse(JSON.parse(`"${output}"`)));
+  expect(given).toEqual([{ permissions: { network: null, file_system: null }, scope: 'turn' }, { permissions, scope: 'session' }]);
+});
+
 test('asks in its own way, and can ask in its own words', async () => {
   const question = { id: 'colour', header: 'Colour', question: 'Which colour?', options: [{ label: 'Red', description: 'r' }, { label: 'Blue', description: 'b' }] };
   model.script({ tool: 'request_user_input', input: { questions: [question] } }, { text: 'Fine' }, { text: 'Fine' });

@@ -44,7 +44,7 @@ export class CodexHome {
   #configure(folder: string, settings: readonly string[]): void {
     const home = join(this.folder, 'home', folder);
     mkdirSync(home);
-    writeFileSync(join(home, 'config.toml'), [...settings, '[features]', 'plugins = false', '[analytics]', 'enabled = false', ''].join('\n'));
+    writeFileSync(join(home, 'config.toml'), [...settings, '[features]', 'plugins = false', 'request_permissions_tool = true', '[analytics]', 'enabled = false', ''].join('\n'));
   }
 
   [Symbol.dispose](): void {

@@ -92,14 +92,16 @@ export class CodexDriverQuestions {
       (questions && isOwn(sessionId) ? [{ sessionId, requestId, questions }] : []));
   }
 
-  /** Writes a text into the running turn, which the model reads at its next step. */
-  async tellTurn(request: CodexServerRequest, text: string): Promise<void> {
+  /** Writes a text into the running turn, which the model reads at its next step. Answers whether the turn took it. */
+  async tellTurn(request: CodexServerRequest, text: string): Promise<boolean> {
     const active = this.#liveTurn(request);
-    if (active?.turnId === undefined) return;
+    if (active?.turnId === undefined) return false;
     try {
       await this.#steer(active, text);
+      return true;
     } catch (error) {
       if (this.#liveTurn(request) === active) this.#base.log.dev('Codex question decision could not be steered into the live turn:', error);
+      return false;
     }
   }
 
@@ -156,13 +158,14 @@ export class CodexDriverQuestions {
     });
   }
 
-  /** An approval names the item; what the item would change stands in the transcript. */
+  /** An approval names the item; what the item would change stands in the transcript. The agent's own reason may tell less than it asks for. */
   #approvalDetails(active: ActiveAppServerTurn, params: UnknownRecord): UnknownRecord {
     const command = textOf(params, 'command');
     const messageId = `${active.session.id}:${textOf(params, 'itemId') ?? ''}`;
     const part = turnMessages(active).find(({ id }) => id === messageId)?.parts.find(({ type }) => type === 'tool');
     const changes = part?.type === 'tool' ? listOf(part.state.input, 'changes')?.filter(isRecord) ?? [] : [];
-    const paths = changes.flatMap((change) => [textOf(change, 'path'), textOf(recordOf(change, 'kind') ?? {}, 'move_path')].filter((path) => path !== undefined));
+    const changed = changes.flatMap((change) => [textOf(change, 'path'), textOf(recordOf(change, 'kind') ?? {}, 'move_path')]);
+    const paths = [...changed, textOf(params, 'grantRoot'), ...wantedAccess(params)].filter((path) => path !== undefined);
     return { ...params, ...(command !== undefined && { command: plainCommand(command) }), ...(paths.length > 0 && { paths }) };
   }
 
@@ -195,7 +198,9 @@ export class CodexDriverQuestions {
       }
     } else {
       // Codex parks a tool that takes long, and its model can end the turn before it looks at the result.
-      await this.tellTurn(request, text);
+      const isTold = await this.tellTurn(request, text);
+      // The turn ended meanwhile, and nobody would read the answer.
+      if (!isTold && this.#liveTurn(request) !== active) throw inactive();
       units.protocol.writeServerResponse(request, request.method === CODEX_DYNAMIC_QUESTION_METHOD
         ? { success: true, contentItems: [{ type: 'inputText', text }] }
         : { answers: answersById(request.params, answers) });
@@ -213,6 +218,22 @@ export class CodexDriverQuestions {
     const active = this.#driver.activeTurns.get(sessionId);
     return active && active.host === host && !active.finished && !active.completionReceived ? active : undefined;
   }
+}
+
+/** What a turn would reach beyond its sandbox. */
+function wantedAccess(params: UnknownRecord): string[] {
+  const { network, fileSystem } = recordOf(params, 'permissions') ?? {};
+  const entries = isRecord(fileSystem) ? listOf(fileSystem, 'entries')?.filter(isRecord) ?? [] : [];
+  return [
+    ...(isRecord(network) && network['enabled'] === true ? ['network'] : []),
+    ...entries.map(({ path }) => (isRecord(path) ? pathOf(path) : undefined) ?? 'unknown'),
+  ];
+}
+
+/** Codex has names for some places. */
+function pathOf(path: UnknownRecord): string | undefined {
+  const place = textOf(recordOf(path, 'value') ?? {}, 'path', 'kind');
+  return textOf(path, 'path', 'pattern') ?? (place === 'root' ? '/' : place);
 }
 
 function answersById(params: UnknownRecord, answers: readonly string[][] = []): Record<string, { answers: string[] }> {

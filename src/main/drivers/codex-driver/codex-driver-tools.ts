@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { type IncomingMessage, request } from 'node:http';
+import { json } from 'node:stream/consumers';
 import { tomlValue } from '../../../lib/toml-value.ts';
 import type { UtilityGatewayEndpoint, UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
 import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
@@ -40,14 +43,8 @@ export class CodexDriverTools {
       const isGranted = tool && endpoint && !active.finished && (endpoint.toolNames?.includes(tool.name) ?? true);
       if (!isGranted) throw new Error('The utility tool is not active for this turn');
       const timeoutMs = USER_FACING_TOOLS.has(tool.name) ? endpoint.timeoutMs : GATEWAY_CALL_TIMEOUT_MS;
-      const response = await fetch(`${endpoint.url}${tool.route}`, {
-        method: 'POST',
-        headers: { authorization: `Bearer ${endpoint.token}`, 'content-type': 'application/json' },
-        body: JSON.stringify(recordOf(params, 'arguments') ?? {}),
-        ...(timeoutMs !== undefined && { signal: AbortSignal.timeout(timeoutMs) }),
-      });
-      const body: unknown = await response.json();
-      if (!response.ok) throw new Error((isRecord(body) && textOf(body, 'error')) || CALL_FAILED);
+      const { isOk, body } = await post(`${endpoint.url}${tool.route}`, endpoint.token, recordOf(params, 'arguments') ?? {}, timeoutMs);
+      if (!isOk) throw new Error((isRecord(body) && textOf(body, 'error')) || CALL_FAILED);
       return toolOutput(body);
     } catch (error) {
       return { success: false, contentItems: [{ type: 'inputText', text: (error instanceof Error && error.message) || CALL_FAILED }] };
@@ -74,6 +71,20 @@ export class CodexDriverTools {
     return {
       args: [...servers].flatMap(([key, server]) => Object.entries(server).flatMap(([field, value]) => ['-c', `mcp_servers.${key}.${field}=${tomlValue(value)}`])),
     };
+  }
+}
+
+/** No `fetch`, which gives up after five minutes: the user may take longer to answer. */
+async function post(url: string, token: string, input: UnknownRecord, timeoutMs: number | undefined): Promise<{ isOk: boolean; body: unknown }> {
+  const signal = timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs);
+  const sent = request(url, { method: 'POST', headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' }, signal });
+  sent.end(JSON.stringify(input));
+  try {
+    const [response] = await once(sent, 'response') as [IncomingMessage];
+    const { statusCode = 0 } = response;
+    return { isOk: statusCode >= 200 && statusCode < 300, body: await json(response) };
+  } catch (error) {
+    throw signal?.aborted ? signal.reason : error;
   }
 }
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, expect, test, vi } from 'vitest';
+import { InactiveQuestionTurnError } from '../../../lib/driver-errors.ts';
 import type { CliTurnCommand, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
@@ -81,6 +82,20 @@ test('a command keeps its place, however late it ends', () => {
   const session: CliSessionRecord = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
   for (const [createdAt, id] of ['command', 'words', 'command'].entries()) driver.applyToSession(session, { messages: [{ id, role: 'assistant', parts: [], createdAt }] });
   expect(session.messages).toMatchObject([{ id: 'command', createdAt: 0 }, { id: 'words' }]);
+});
+
+test('an answer that comes as the turn ends is not lost', async () => {
+  const driver = new TestDriver();
+  const session: CliSessionRecord = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+  const host = {} as AppServerHost;
+  const active = { host, session, nativeThreadId: 'n', turnId: 't', messageOffset: 0, children: new Map(), begun: Promise.withResolvers<void>(), completionReceived: false, finished: false };
+  driver.activeTurns.set('s', active);
+  void driver.units.questions.handleServerRequest(host, 0, 'item/tool/call', { threadId: 'n', turnId: 't', tool: 'tdl_ask_user', arguments: {} });
+  vi.spyOn(driver.units.runtime, 'appServerRequest').mockImplementation(async () => {
+    active.completionReceived = true;
+    throw new Error('no active turn');
+  });
+  await expect(driver.replyToQuestion(folder, 's', '0', [['Red']])).rejects.toThrow(InactiveQuestionTurnError);
 });
 
 test('of the saved resets the one that would be lost first is used', async () => {

@@ -121,12 +121,13 @@ export function outputText(value: unknown): string | undefined {
   return texts.length > 0 ? [...new Set(texts)].join('\n') : JSON.stringify(value);
 }
 
-/** The script that Codex hands to a shell: what a reader, and whoever judges a command, wants to see. */
+/** What Codex hands to a shell, or types into an open terminal: a reader, and whoever judges a command, wants to see that alone. */
 export function plainCommand(command: string): string {
-  const [segment, ...more] = shellSegments(command, { posix: true }) ?? [];
-  const [shell = '', flag = '', script, ...rest] = segment?.tokens ?? [];
-  const isWrapped = more.length === 0 && rest.length === 0 && /^(?:.*\/)?(?:ba|z|da)?sh$/.test(shell) && /^-l?c$/.test(flag);
-  return isWrapped && script !== undefined ? script : command;
+  const segments = shellSegments(command, { posix: true }) ?? [];
+  const [program = '', flag = '', ...rest] = (segments.length === 1 && segments[0]?.tokens) || [];
+  const isShell = rest.length === 1 && /^(?:.*\/)?(?:ba|z|da)?sh$/.test(program) && /^-l?c$/.test(flag);
+  const isTyped = rest.length === 2 && program === 'write_stdin' && flag === '--session-id';
+  return (isShell || isTyped ? rest.at(-1)?.trim() : undefined) || command;
 }
 
 // Settings typed as a command
@@ -137,7 +138,8 @@ export function parseCodexConfigEdits(args: string, commandName: string): CodexC
   return assignments.map((assignment) => {
     const [, keyPath, text] = /^([A-Za-z0-9_/-]+(?:\.[A-Za-z0-9_/-]+)*)=(.+)$/s.exec(assignment) ?? [];
     if (keyPath === undefined || text === undefined) throw new Error(`Invalid Codex config assignment: ${assignment}`);
-    return { keyPath, value: parseJson(text) ?? text, mergeStrategy: 'upsert' };
+    const value = parseJson(text);
+    return { keyPath, value: value === undefined ? text : value, mergeStrategy: 'upsert' };
   });
 }
 

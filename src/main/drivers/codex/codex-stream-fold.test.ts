@@ -71,9 +71,11 @@ test('a model is told to think as hard as it can, and no harder', () => {
 test('helpers read what Codex writes', () => {
   expect([toolInput({ input: 'print(1)' }), toolInput({ arguments: '{"a":1}' }), toolInput({ plan: [1], changes: [2] })]).toEqual([{ code: 'print(1)' }, { a: 1 }, { plan: [1] }]);
   expect([outputText({ text: 'a', content: 'a' }), outputText({ exit: 1 }), outputText('  ')]).toEqual(['a', '{"exit":1}', undefined]);
-  expect(['/bin/bash -lc "echo \\"it\'s \\"\'$HOME\'"', 'bash script.sh', 'bash -c "a" && b'].map(plainCommand)).toEqual(['echo "it\'s "\'$HOME\'', 'bash script.sh', 'bash -c "a" && b']);
-  expect(parseCodexConfigEdits('model=gpt x=1', 'config')).toEqual([
+  expect(['/bin/bash -lc "echo \\"it\'s \\"\'$HOME\'"', 'write_stdin --session-id 7 \'mkfs /dev/sda\n\'', 'bash script.sh', 'bash -c "a" && b'].map(plainCommand))
+    .toEqual(['echo "it\'s "\'$HOME\'', 'mkfs /dev/sda', 'bash script.sh', 'bash -c "a" && b']);
+  expect(parseCodexConfigEdits('model=gpt x=1 y=null', 'config')).toEqual([
     { keyPath: 'model', value: 'gpt', mergeStrategy: 'upsert' }, { keyPath: 'x', value: 1, mergeStrategy: 'upsert' },
+    { keyPath: 'y', value: null, mergeStrategy: 'upsert' },
   ]);
   for (const edit of ['a..b=1', '=1', 'a=']) expect(() => parseCodexConfigEdits(edit, 'config')).toThrow(`Invalid Codex config assignment: ${edit}`);
   expect(() => parseCodexConfigEdits(' ', 'config')).toThrow('/config requires one or more key=value arguments in Codex');
