@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import { PageHost } from './open-pages.ts';
-import { message, open, soon } from './steps.ts';
+import { callsOf, message, open, soon } from './steps.ts';
 
 declare const api: PageApi;
 
@@ -59,6 +59,34 @@ test('a message waits for the end of the running turn, but not behind a turn tha
   await expect.poll(() => page.getByText('Sent when this turn has ended').count()).toBe(0);
   expect(await message(page).inputValue()).toBe('And the release notes');
   expect(await sent(page)).toHaveLength(1);
+});
+
+test('a message that follows one still on its way is sent after it, and comes back behind it when that is refused', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => {
+    Object.assign(api, { invoke: async (...asked: Parameters<typeof standIn.invoke>) => {
+      if (asked[0] === 'agent:sendPrompt') await new Promise(resolve => { addEventListener('agent-is-ready', resolve, { once: true }); });
+      return standIn.invoke(...asked);
+    } });
+  });
+  const sendTwo = async (refusal: string) => {
+    for (const text of ['Check the plug-ins', 'And the types']) {
+      await message(page).fill(text);
+      await page.keyboard.press('Enter');
+      await soon(() => message(page).inputValue()).toBe('');
+    }
+    await page.getByRole('region', { name: 'Conversation' }).getByText('And the types').waitFor();
+    await page.evaluate(reason => {
+      standIn.failing.set('agent:sendPrompt', reason);
+      dispatchEvent(new Event('agent-is-ready'));
+    }, refusal);
+  };
+  await sendTwo('Claude Code is not signed in.');
+  await soon(() => message(page).inputValue()).toBe('Check the plug-ins\n\nAnd the types');
+  await sendTwo('');
+  await soon(() => callsOf(page, 'agent:steerPrompt')).toEqual([expect.arrayContaining(['And the types'])]);
+  expect((await sent(page)).at(-1)).toBe('Check the plug-ins');
 });
 
 test('the answer of a side chat is news in its own thread, and opens the panel', async () => {

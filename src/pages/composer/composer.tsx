@@ -24,7 +24,6 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   const offers = useStore(catalogs.list);
   const installed = useStore(harnesses.rows);
   const toldAt = useRef(0);
-  const [sending, setSending] = useState(false);
   const [pasted, setPasted] = useState<ReadonlyMap<string, string>>(new Map());
   const isNext = useSelected(outbox.next, next => next.has(thread.id));
   const busy = isThreadBusyStatus(thread.status);
@@ -56,11 +55,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   });
   const pick = () => void notices.attempt(async () => addFiles((await api.invoke('dialog:pickFiles', scopeOf(thread))).map(path => draftFile(path))));
 
-  const send = async () => {
-    if (sending || locked) return;
-    setSending(true);
-    await outbox.send(thread);
-    setSending(false);
+  const send = () => {
+    if (!locked) void outbox.send(thread);
   };
   const without = (file: DraftFile) => draft.files.filter(each => each !== file);
   const onPaste = (event: ClipboardEvent) => {
@@ -91,7 +87,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   };
 
   return (
-    <form className="composer" onSubmit={event => { event.preventDefault(); void send(); }} onDragOver={event => event.preventDefault()} onDrop={onDrop}><div className="col">
+    <form className="composer" onSubmit={event => { event.preventDefault(); send(); }} onDragOver={event => event.preventDefault()} onDrop={onDrop}><div className="col">
       {draft.replaces && (
         <p className="fact replaces">
           <span className="cut">Takes the place of an earlier message and what followed it.</span>
@@ -100,7 +96,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
         </p>
       )}
       {draft.answers && <p className="fact replaces"><span className="cut">To {draft.answers.speakerName}: {draft.answers.excerpt}</span><button type="button" className="quiet" onClick={() => drafts.change(thread, { ...draft, answers: undefined })}>Not a reply</button></p>}
-      <MessageField thread={thread} autoFocus={!waits} disabled={locked} value={draft.text} onChange={write} onSend={() => void send()} onPaste={onPaste}
+      <MessageField thread={thread} autoFocus={!waits} disabled={locked} value={draft.text} onChange={write} onSend={send} onPaste={onPaste}
         placeholder={locked ? 'Another thread leads this one' : waits ? 'Answer the card, or say something else' : busy ? 'Steer this turn' : 'Say what you want done'} />
       <AttachedFiles thread={thread} files={draft.files} pasted={pasted} onRemove={file => drafts.change(thread, { ...draft, files: without(file) })}
         onUnfold={(file, text) => drafts.change(thread, { ...draft, text: [draft.text, text].filter(Boolean).join('\n\n'), files: without(file) })} />
@@ -108,8 +104,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
         <button type="button" className="icon" data-attach aria-label="Attach" title={`Attach files  ${keys('attach-files')}`} disabled={locked} onClick={pick}><Paperclip className="i" /></button>
         <TurnPickers thread={thread} />
         <span className="send">
-          {busy && !isEmpty(draft) && !isNext && <button type="button" className="quiet" disabled={sending || locked} title="Leaves the running turn alone" onClick={() => outbox.sendNext(thread)}>Send next</button>}
-          <button type="submit" className="primary" disabled={isEmpty(draft) || sending || locked}>{busy ? 'Steer' : 'Send'}</button>
+          {busy && !isEmpty(draft) && !isNext && <button type="button" className="quiet" disabled={locked} title="Leaves the running turn alone" onClick={() => outbox.sendNext(thread)}>Send next</button>}
+          <button type="submit" className="primary" disabled={isEmpty(draft) || locked}>{busy ? 'Steer' : 'Send'}</button>
         </span>
       </div>
     </div></form>

@@ -2,7 +2,7 @@ import type { ThreadResourceGate } from '../../lib/types/admission.ts';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Conversation } from './conversation.ts';
-import { EMPTY_DRAFT, isEmpty } from './drafts.ts';
+import { EMPTY_DRAFT, isEmpty, type Draft } from './drafts.ts';
 import { Store } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -15,7 +15,8 @@ export class Outbox {
   /** Threads whose message goes as soon as their turn has ended. */
   readonly next = new Store<ReadonlySet<string>>(new Set());
   readonly #workspace: Workspace;
-  readonly #sending = new Set<string>();
+  /** By thread: whether its newest message on the way is taken. The first may open the turn that the next ones join. */
+  readonly #sending = new Map<string, Promise<boolean>>();
   #isLooking = false;
 
   constructor(workspace: Workspace) {
@@ -24,27 +25,45 @@ export class Outbox {
   }
 
   async send(thread: Thread): Promise<void> {
-    const { drafts, notices } = this.#workspace;
+    const { drafts } = this.#workspace;
     const draft = drafts.of(thread).get();
-    const unsent = { ...draft, text: draft.text.trim() };
-    if (isEmpty(unsent) || this.#sending.has(thread.id)) return;
-    this.#sending.add(thread.id);
-    const next = draft.before ?? EMPTY_DRAFT;
-    drafts.change(thread, next);
+    if (isEmpty({ ...draft, text: draft.text.trim() })) return;
+    this.release(thread.id);
+    drafts.change(thread, draft.before ?? EMPTY_DRAFT);
+    const sent = this.#deliver(thread, draft, this.#sending.get(thread.id));
+    this.#sending.set(thread.id, sent);
+    await sent;
+    if (this.#sending.get(thread.id) === sent) this.#sending.delete(thread.id);
+  }
+
+  /** Answers whether the message was taken. */
+  async #deliver(thread: Thread, draft: Draft, earlier: Promise<boolean> | undefined): Promise<boolean> {
+    const { drafts, notices, threads } = this.#workspace;
+    const next = drafts.of(thread).get();
     try {
-      await this.#conversationOf(thread.id).send(unsent, () => this.#workspace.requireModel(thread));
-      this.release(thread.id);
+      await this.#conversationOf(thread.id).send({ ...draft, text: draft.text.trim() }, async () => {
+        if (await earlier === false) throw new Error('The message before this one was not sent.');
+        return this.#workspace.requireModel(threads.get(thread.id) ?? thread);
+      });
+      return true;
     } catch (error) {
+      if (await earlier === false) {
+        // It stands behind the one before, and waits or goes with it.
+        const now = drafts.of(thread).get();
+        drafts.change(thread, { ...now, ...joined(now, draft) });
+        return false;
+      }
       const gate = await this.#gateOf(thread);
       // What was not taken goes back to where it was written, in front of anything new that stands there.
       const now = drafts.of(thread).get();
       const isBack = now === next;
-      drafts.change(thread, isBack ? draft : { ...now, text: [draft.text, now.text].filter(Boolean).join('\n\n'), files: [...draft.files, ...now.files] });
-      if (gate?.wait && isBack) return this.#hold(thread.id, gate);
-      this.release(thread.id);
-      notices.fail(error);
-    } finally {
-      this.#sending.delete(thread.id);
+      drafts.change(thread, isBack ? draft : { ...now, ...joined(draft, now) });
+      if (gate?.wait && isBack) this.#hold(thread.id, gate);
+      else {
+        this.release(thread.id);
+        notices.fail(error);
+      }
+      return false;
     }
   }
 
@@ -103,4 +122,8 @@ export class Outbox {
     const shown = open.get();
     return shown?.threadId === threadId ? shown.conversation : new Conversation(api, threads, threadId);
   }
+}
+
+function joined(first: Draft, last: Draft): Pick<Draft, 'text' | 'files'> {
+  return { text: [first.text, last.text].filter(Boolean).join('\n\n'), files: [...first.files, ...last.files] };
 }
