@@ -11,6 +11,7 @@ import { Mark, type MarkName } from '../ui/mark.tsx';
 import { clock, duration } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
 import { changesOf, editsOf } from './line-changes.ts';
+import { Markdown } from './markdown.tsx';
 import { Picture } from './picture.tsx';
 import { pictureName } from './picture-address.ts';
 import { commandOf, lineOf, pathOf } from './tools.ts';
@@ -102,7 +103,7 @@ export const ThoughtRow = memo(function ThoughtRow({ part, running }: { part: Re
   const { start, end } = part.time ?? {};
   return (
     <Row mark={running ? 'run' : 'done'} verb="Thought" note={firstLine(text.replaceAll('**', ''))} figure={start && end ? duration(end - start) : ''}>
-      {() => <Output text={part.text || text} wrap />}
+      {() => <Told text={part.text || text} />}
     </Row>
   );
 });
@@ -119,6 +120,9 @@ export function Took({ status, time }: { status: ActivityStatus; time: { start: 
   if (!time) return null;
   return running ? clock(now - time.start) : time.end ? duration(time.end - time.start) : null;
 }
+
+/** What agents write for themselves and for each other. */
+export const Told = ({ text }: { text: string }) => <div className="told"><Markdown text={text} /></div>;
 
 /** As much of a long failure as is shown unasked: its reason mostly stands at the end. */
 const LAST_LINES = 8;
