@@ -81,6 +81,15 @@ test('an agent that the agent started asks too, and stops with it', async () => 
   expect(existsSync(join(home.project, 'one')) && existsSync(join(home.project, 'two'))).toBe(false);
 });
 
+test('the files that an agent of the agent would change are named', async () => {
+  const write = (name: string) => ({ run: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${name}\n+x\n*** End Patch\nEOF` });
+  model.script({ tool: 'multi_agent_v1/spawn_agent', input: { message: 'Help' } }, write('a'), write('b'), { text: 'Done' }, { text: 'Done' });
+  await codex.send(session, 'Share the work');
+  const patterns = (await allAsked(2)).flatMap((request) => request.patterns);
+  expect(patterns.toSorted()).toEqual([join(home.project, 'a'), join(home.project, 'b')]);
+  await codex.driver.abort(home.project, session);
+});
+
 test('whoever lets it out of its sandbox sees for what, and it gets no more', async () => {
   const permissions = { network: { enabled: true }, file_system: { write: ['/var/tmp'] } };
   const call = { tool: 'request_permissions', input: { reason: 'To read', permissions } };

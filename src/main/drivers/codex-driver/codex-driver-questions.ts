@@ -11,7 +11,6 @@ import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { textInput } from './codex-driver-driver.ts';
 import { USER_FACING_TOOLS } from './codex-driver-tools.ts';
-import { turnMessages } from './codex-turn-messages.ts';
 
 export const CODEX_MCP_APPROVAL_METHOD = 'mcpServer/elicitation/request';
 const CODEX_DYNAMIC_QUESTION_METHOD = 'reroruv/question-tool';
@@ -42,7 +41,7 @@ export class CodexDriverQuestions {
     if (!active) return runtime.respondToUnsupportedAppServerRequest(method);
     if (method === 'item/tool/call') return this.#callTool(active, id, params);
     const permission = APPROVALS[method];
-    if (permission !== undefined) return this.#askPermission(active, { id, method, params }, permission, this.#approvalDetails(active, params));
+    if (permission !== undefined) return this.#askPermission(active, { id, method, params }, permission, approvalDetails(host, params));
     if (method === CODEX_MCP_APPROVAL_METHOD) return this.#askServerPermission(active, { id, method, params });
     if (USER_INPUT_METHODS.has(method)) {
       const questions = normalizeAgentQuestions(params, textOf(params, 'message', 'prompt'));
@@ -62,6 +61,15 @@ export class CodexDriverQuestions {
     const requestId = this.#remember({ id, host, sessionId: session.id, method: CODEX_ASYNC_QUESTION_METHOD, params: { questions: list }, questions });
     this.#base.emit({ type: 'question.asked', sessionId: session.id, requestId, questions });
     return true;
+  }
+
+  /** Also of the agents that a turn starts, whose items reach no transcript. */
+  noteFileChange(host: AppServerHost, method: string, params: UnknownRecord): void {
+    const item = recordOf(params, 'item');
+    if (item?.['type'] !== 'fileChange') return;
+    const key = itemKey(params, item['id']);
+    if (method === 'item/completed') host.changedFiles.delete(key);
+    else host.changedFiles.set(key, (listOf(item, 'changes') ?? []).filter(isRecord).flatMap(pathsOfChange));
   }
 
   /** Codex no longer waits for an answer it never got. */
@@ -158,17 +166,6 @@ export class CodexDriverQuestions {
     });
   }
 
-  /** An approval names the item; what the item would change stands in the transcript. The agent's own reason may tell less than it asks for. */
-  #approvalDetails(active: ActiveAppServerTurn, params: UnknownRecord): UnknownRecord {
-    const command = textOf(params, 'command');
-    const messageId = `${active.session.id}:${textOf(params, 'itemId') ?? ''}`;
-    const part = turnMessages(active).find(({ id }) => id === messageId)?.parts.find(({ type }) => type === 'tool');
-    const changes = part?.type === 'tool' ? listOf(part.state.input, 'changes')?.filter(isRecord) ?? [] : [];
-    const changed = changes.flatMap((change) => [textOf(change, 'path'), textOf(recordOf(change, 'kind') ?? {}, 'move_path')]);
-    const paths = [...changed, textOf(params, 'grantRoot'), ...wantedAccess(params)].filter((path) => path !== undefined);
-    return { ...params, ...(command !== undefined && { command: plainCommand(command) }), ...(paths.length > 0 && { paths }) };
-  }
-
   /** Each server counts its requests from 0, so the plain id is a card's only while nobody had it. */
   #remember(request: CodexServerRequest): string {
     const plain = String(request.id);
@@ -218,6 +215,22 @@ export class CodexDriverQuestions {
     const active = this.#driver.activeTurns.get(sessionId);
     return active && active.host === host && !active.finished && !active.completionReceived ? active : undefined;
   }
+}
+
+/** The agent's own reason may tell less than it asks for. */
+function approvalDetails({ changedFiles }: AppServerHost, params: UnknownRecord): UnknownRecord {
+  const command = textOf(params, 'command');
+  const root = textOf(params, 'grantRoot');
+  const paths = [...changedFiles.get(itemKey(params, params['itemId'])) ?? [], ...(root === undefined ? [] : [root]), ...wantedAccess(params)];
+  return { ...params, ...(command !== undefined && { command: plainCommand(command) }), ...(paths.length > 0 && { paths }) };
+}
+
+function itemKey({ threadId }: UnknownRecord, itemId: unknown): string {
+  return `${String(threadId)}:${String(itemId)}`;
+}
+
+function pathsOfChange(change: UnknownRecord): string[] {
+  return [textOf(change, 'path'), textOf(recordOf(change, 'kind') ?? {}, 'move_path')].filter((path) => path !== undefined);
 }
 
 /** What a turn would reach beyond its sandbox. */

@@ -76,7 +76,7 @@ export class CodexDriverRuntime {
       onRequest: (method, params, id) => units.questions.handleServerRequest(host, id, method, isRecord(params) ? params : {}),
       onNotification: (method, params) => this.#notifications.handle(host, method, isRecord(params) ? params : {}),
     });
-    const host: AppServerHost = { child, peer, providers: JSON.stringify(overlay), stderrBuffer: '', stopped: false, startingTurns: 0, threads: new Map() };
+    const host: AppServerHost = { child, peer, providers: JSON.stringify(overlay), stderrBuffer: '', stopped: false, startingTurns: 0, changedFiles: new Map(), threads: new Map() };
     this.#driver.appServerHosts.add(host);
     this.#bindAppServer(host);
     this.#base.observeHarnessProcess(undefined, child, 'codex app-server', projectPath);

@@ -33,6 +33,7 @@ export class CodexNotifications {
       units.questions.noteResolved(host, params['requestId']);
       return;
     }
+    units.questions.noteFileChange(host, method, params);
     if (this.#settleWaiters(host, method, params)) return;
     const active = units.turns.activeTurnForNotification(params, host);
     if (!active) {
