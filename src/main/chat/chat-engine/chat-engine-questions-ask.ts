@@ -226,6 +226,8 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
 
   async #registerHeldQuestions(thread: Thread, sessionId: string): Promise<void> {
     const { units, state, log } = this.host;
+    // A harness may still hold what its stopped turn had asked.
+    if (state.userAbortedSessions.has(sessionId)) return;
     const { driver, driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
     const [held, timeoutMs] = await Promise.all([driver.listPendingQuestions(projectPath), units.questions.pendingQuestionTimeoutMs()]);
     for (const request of held.filter((question) => question.sessionId === sessionId)) {

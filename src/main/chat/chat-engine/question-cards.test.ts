@@ -65,6 +65,16 @@ test('a thread without a session is stopped together with its question', async (
   expect(events).toContainEqual(expect.objectContaining({ type: 'question.resolved', resolution: 'dismissed' }));
 });
 
+test('what a stopped turn had asked stays closed while its harness still holds it', async () => {
+  await using fixture = await app();
+  const { engine, driver, cards } = fixture;
+  vi.spyOn(driver, 'listPendingQuestions').mockResolvedValue([{ sessionId: 's', requestId: '0', questions: [COLOUR] }]);
+  vi.spyOn(driver, 'abort').mockImplementation(async () => driver.emit({ type: 'session.idle', sessionId: 's' }));
+  expect(await cards()).toHaveLength(1);
+  await engine.abort(TEST_PROJECT, 't');
+  expect([await cards(), await fixture.status()]).toEqual([[], 'interrupted']);
+});
+
 test('a decision whose turn is gone becomes a turn of its own; a card that cannot be answered waits on', async () => {
   await using fixture = await app();
   const { driver, answer, cards, engine } = fixture;

@@ -139,7 +139,9 @@ test('answers find the request they belong to', async () => {
   }]);
 
   interactions.record('s', [{ ...asked, requestId: 'late', tool: { messageID: 'm', callID: 'c' } }]);
+  expect(interactions.questions()).toHaveLength(1);
   active = false;
+  expect(interactions.questions(), 'nobody waits for it').toEqual([]);
   await expect(interactions.rejectQuestion('s', 'late')).rejects.toThrow('has ended');
   expect(interactions.hasPending('s')).toBe(false);
 });

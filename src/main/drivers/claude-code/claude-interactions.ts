@@ -64,8 +64,9 @@ export class ClaudeInteractions {
     return [...this.#pendingClaudePermissions.values(), ...this.#pendingClaudeQuestions.values()].some((pending) => pending.sessionId === sessionId);
   }
 
+  /** Those that a process waits for. */
   questions(): QuestionRequest[] {
-    return [...this.#pendingClaudeQuestions.values()].map(({ request }) => request);
+    return [...this.#pendingClaudeQuestions.values()].filter(({ sessionId }) => this.#process.isActive(sessionId)).map(({ request }) => request);
   }
 
   async replyPermission(requestId: string, reply: PermissionReply, message?: string, sessionId?: string): Promise<void> {
