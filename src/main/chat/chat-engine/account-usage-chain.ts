@@ -37,8 +37,9 @@ export async function readHarnessAccountUsage(host: ChatEngine, target: AccountU
   ]);
   const readings = isCustom ? [custom, native, outside] : [native, outside, custom];
   const rateLimits = readings.find((reading) => reading?.rateLimits?.length)?.rateLimits ?? [];
-  // A balance alone is no reading of a quota.
-  if (rateLimits.length === 0 && native?.contextWindow === undefined && native?.contextUsed === undefined) return undefined;
+  // A balance alone is no reading of a quota; that nobody may read it any more is worth telling.
+  const isReading = rateLimits.length > 0 || native?.contextWindow !== undefined || native?.contextUsed !== undefined || native?.reauthenticationRequired;
+  if (!isReading) return undefined;
   return withoutAbsent({
     harnessId, providerId, accountId, rateLimits,
     credits: readings.find((reading) => reading?.credits)?.credits,

@@ -2,6 +2,7 @@ import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { HarnessAccountRegistry } from '../../agents/harness-account-registry.ts';
 import type { AccountStorage } from '../../agents/harness-account-registry.ts';
@@ -177,7 +178,8 @@ test('each account of the app\'s own has one driver, and its threads move on whe
 });
 
 test('a quota comes whole from the best source that has one', async () => {
-  const driver = Object.assign(new ScriptedDriver({ id: 'codex' }), { readAccountUsage: async () => ({ rateLimits: [], credits: { balance: 3 } }) });
+  const readAccountUsage = vi.fn(async (): Promise<AccountUsageReading> => ({ rateLimits: [], credits: { balance: 3 } }));
+  const driver = Object.assign(new ScriptedDriver({ id: 'codex' }), { readAccountUsage });
   const outside = { rateLimits: [{ id: 'openusage:codex', label: 'Week', usedPercent: 40 }] };
   await using started = await testEngine([driver], { openUsage: { readProviderUsage: async (ids) => (ids[0] === 'codex' ? outside : undefined) } });
   const { units, state } = started.engine;
@@ -186,6 +188,8 @@ test('a quota comes whole from the best source that has one', async () => {
   expect(await ask()).toEqual([{ harnessId: 'codex', providerId: 'openai', accountId: 'codex', credits: { balance: 3 }, ...outside }]);
   state.openUsage = undefined;
   expect(await ask()).toEqual([]);
+  readAccountUsage.mockResolvedValueOnce({ rateLimits: [], reauthenticationRequired: true });
+  expect(await ask()).toMatchObject([{ reauthenticationRequired: true }]);
   expect(await units['providers-catalog'].refreshAccountUsage({})).toEqual([]);
   await expect(units['providers-catalog'].refreshAccountUsage({ harnessId: 'codex', providerId: '--help' })).rejects.toThrow('Provider ID');
 });
