@@ -42,21 +42,25 @@ const allAsked = (count: number) => waitFor(() => (asked().length === count ? as
 test('each approval reaches the command it is for, whatever else asks at the time', async () => {
   const other = join(home.folder, 'other');
   mkdirSync(other);
-  const session2 = await codex.driver.createSession(other, 'Elsewhere');
-  const prompt = { text: 'Go', attachments: [], settings };
+  // Two servers that count alike, and two conversations on one of them.
+  const [session2, session3] = [await codex.driver.createSession(other, 'Elsewhere'), await codex.driver.createSession(home.project, 'Beside')];
+  const turns = [[home.project, session, 'wanted'], [other, session2, 'unwanted'], [home.project, session3, 'beside']] as const;
   codex.events.length = 0;
-  model.script({ run: 'touch wanted' });
-  await codex.driver.sendPrompt(home.project, { ...prompt, sessionId: session });
-  await allAsked(1);
-  model.script({ run: 'touch unwanted' }, { text: 'Done' }, { text: 'Done' });
-  await codex.driver.sendPrompt(other, { ...prompt, sessionId: session2 });
-  const [first, second] = await allAsked(2) as [PermissionRequest, PermissionRequest];
-  expect([first.sessionId, second.sessionId, first.id === second.id]).toEqual([session, session2, false]);
+  for (const [index, [project, sessionId, file]] of turns.entries()) {
+    model.script({ run: `touch ${file}` });
+    await codex.driver.sendPrompt(project, { text: 'Go', attachments: [], settings, sessionId });
+    await allAsked(index + 1);
+  }
+  model.script({ text: 'Done' }, { text: 'Done' }, { text: 'Done' });
+  const [first, second, third] = asked() as [PermissionRequest, PermissionRequest, PermissionRequest];
+  expect([first, second, third].map(({ sessionId, patterns }) => [sessionId, patterns[0]])).toEqual(turns.map(([, sessionId, file]) => [sessionId, `touch ${file}`]));
+  expect(new Set([first.id, second.id, third.id]).size).toBe(3);
+  await codex.driver.replyPermission(home.project, third.id, 'reject', undefined, session3);
   await codex.driver.replyPermission(other, second.id, 'reject', undefined, session2);
   await expect(codex.driver.replyPermission(home.project, second.id, 'once', undefined, session2)).rejects.toThrow('no longer pending');
   await codex.driver.replyPermission(home.project, first.id, 'once', undefined, session);
-  await waitFor(() => codex.events.filter(({ type }) => type === 'session.idle').length === 2 || undefined);
-  expect([existsSync(join(home.project, 'wanted')), existsSync(join(other, 'unwanted'))]).toEqual([true, false]);
+  await waitFor(() => codex.events.filter(({ type }) => type === 'session.idle').length === 3 || undefined);
+  expect(turns.map(([project, , file]) => existsSync(join(project, file)))).toEqual([true, false, false]);
 
   // A server that was started again counts from the beginning.
   await codex.driver.restartRuntime();
