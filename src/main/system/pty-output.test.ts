@@ -35,11 +35,13 @@ describe('a shell', () => {
     const { process, send, flow, text } = terminal();
     const output = new PtyOutputCoalescer(process, send);
     output.push('y'.repeat(600_000));
-    expect(flow).toEqual(['pause']);
-    vi.advanceTimersByTime(PTY_OUTPUT_TICK_MS);
-    expect(flow).toEqual(['pause']);
     vi.runAllTimers();
-    expect(flow).toEqual(['pause', 'resume']);
+    expect([text().length, flow]).toEqual([WINDOW_SIZE, ['pause']]);
+    output.acknowledge(WINDOW_SIZE);
+    vi.runAllTimers();
+    expect([text().length, flow]).toEqual([2 * WINDOW_SIZE, ['pause', 'resume']]);
+    output.forgive();
+    vi.runAllTimers();
     output.push('end');
     output.flush();
     expect(text()).toHaveLength(600_003);

@@ -72,11 +72,12 @@ export class TerminalText {
   }
 }
 
-/** Paces a shell. The page answers nothing, so the pace itself is bounded. */
+/** Paces a shell: in time, and by what the page has not drawn yet, so that whoever interrupts a flood sees it end. */
 export class PtyOutputCoalescer {
   readonly #process: PausableProcess;
   readonly #send: SendOutput;
   readonly #text: TerminalText;
+  #outstanding = 0;
   #timer: NodeJS.Timeout | undefined;
   #paused = false;
   #disposed = false;
@@ -101,11 +102,23 @@ export class PtyOutputCoalescer {
     this.#arm();
   }
 
+  acknowledge(length: number): void {
+    if (!Number.isSafeInteger(length) || length <= 0 || length > this.#outstanding) return;
+    this.#outstanding -= length;
+    this.#arm();
+  }
+
+  /** The page that had output before it is gone, and nobody will acknowledge it. */
+  forgive(): void {
+    this.#outstanding = 0;
+    this.#arm();
+  }
+
   /** For a page that has nothing of it yet. */
   replay(): void {
     if (this.#disposed) return;
     this.#text.rewind();
-    this.#arm();
+    this.forgive();
   }
 
   flush(): void {
@@ -123,7 +136,7 @@ export class PtyOutputCoalescer {
   }
 
   #arm(): void {
-    if (this.#timer !== undefined || this.#disposed || this.#text.waiting === 0) return;
+    if (this.#timer !== undefined || this.#disposed || this.#text.waiting === 0 || this.#outstanding >= WINDOW_SIZE) return;
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
       for (let sent = 0; sent < MAX_CHUNKS_PER_TICK && this.#text.waiting > 0; sent += 1) this.#sendChunk();
@@ -133,7 +146,7 @@ export class PtyOutputCoalescer {
 
   #sendChunk(): void {
     const chunk = this.#text.take(PTY_OUTPUT_CHUNK_CHARS);
-    if (chunk !== '') this.#send(chunk);
+    if (chunk !== '' && this.#send(chunk)) this.#outstanding += chunk.length;
     if (this.#text.waiting <= RESUME_AT_CHARS) this.#resume();
   }
 

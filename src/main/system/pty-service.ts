@@ -12,7 +12,7 @@ import type { ThreadScopeRootProvider } from '../workspaces/scope-root-resolver.
 import { type Log, Logger } from './logger.ts';
 import { commandEnvironment, isAllowedHarnessCommand, variablesOf } from './pty-command-rules.ts';
 import { terminalDirectory } from './pty-directory.ts';
-import { PtyOutputBuffer, PtyOutputCoalescer } from './pty-output.ts';
+import { PtyOutputCoalescer } from './pty-output.ts';
 import { readActionRequest, readCommandRequest, readShellRequest, readSize, readTerminalId, readVantleRequest } from './pty-requests.ts';
 import type { ActionRequest, CommandRequest, ShellRequest, TerminalSize, VantleRequest } from './pty-requests.ts';
 import { type PtyProcess, type SessionFacts, type SpawnPty, TerminalSession } from './pty-session.ts';
@@ -374,8 +374,7 @@ export class PtyService {
   }
 
   #acknowledge(id: string, length: number): void {
-    const output = this.#sessions.get(id)?.output;
-    if (output instanceof PtyOutputBuffer) output.acknowledge(length);
+    this.#sessions.get(id)?.output.acknowledge(length);
   }
 
   #exited(session: TerminalSession, code: number): void {
@@ -459,7 +458,7 @@ export class PtyService {
   /** Nobody acknowledges what the page had before it, and its process must not wait for that. */
   #lose(session: TerminalSession): void {
     session.audience = 'gone';
-    if (session.output instanceof PtyOutputBuffer) session.output.forgive();
+    session.output.forgive();
   }
 
   /** A document that has nothing of the terminal yet gets what is kept of it. */
