@@ -122,7 +122,7 @@ export function Took({ status, time }: { status: ActivityStatus; time: { start: 
 }
 
 /** What agents write for themselves and for each other. */
-export const Told = ({ text }: { text: string }) => <div className="told"><Markdown text={text} /></div>;
+export const Told = ({ text }: { text: string }) => <div className="told"><Markdown text={text.trim() || 'Nothing has been said yet.'} /></div>;
 
 /** As much of a long failure as is shown unasked: its reason mostly stands at the end. */
 const LAST_LINES = 8;

@@ -1,5 +1,5 @@
 import { ArrowDown } from 'lucide-react';
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type MouseEvent } from 'react';
 import { Virtualizer, type CustomItemComponentProps, type VirtualizerHandle } from 'virtua';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -57,6 +57,8 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
   const touchedAt = useRef(0);
   const held = useRef(false);
   const touch = () => { touchedAt.current = Date.now(); };
+  /** Whoever opens a line reads there: it stays where it is. */
+  const stay = (event: MouseEvent) => { if (event.target instanceof Element && event.target.closest('summary, [aria-expanded], .more-lines')) follows.current = false; };
   const hold = () => {
     held.current = true;
     addEventListener('pointerup', () => { held.current = false; touch(); }, { once: true });
@@ -72,13 +74,15 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
     const content = element?.firstElementChild;
     if (!element || !content) return;
     const observer = new ResizeObserver(() => {
+      const load = conversation.load.get();
       if (follows.current) element.scrollTop = element.scrollHeight;
+      else if (belowView(element) < 1 && load.state === 'ready' && !load.hasNewer) follows.current = true;
       setAway(isFarFromEnd(element));
     });
     observer.observe(content);
     observer.observe(element);
     return () => observer.disconnect();
-  }, []);
+  }, [conversation]);
 
   useEffect(() => {
     const idle = requestIdleCallback(() => setSettled(true), { timeout: SETTLED_MS });
@@ -93,7 +97,7 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
   const onScroll = () => {
     const element = scroller.current;
     if (!element) return;
-    const below = element.scrollHeight - element.scrollTop - element.clientHeight;
+    const below = belowView(element);
     setAway(isFarFromEnd(element));
     const atEnd = !hasNewer && below < NEAR_END;
     // Turns that get their true height move the content too; only a hand on it says that the reader goes elsewhere.
@@ -114,7 +118,7 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
   const busy = isThreadBusyStatus(thread.status);
   const last = rows.length - 1;
   return (<>
-    <div ref={scroller} className="scroll" onScroll={onScroll} onWheel={touch} onKeyDown={touch} onTouchMove={touch} onPointerDown={hold} role="region" aria-label="Conversation" tabIndex={0}>
+    <div ref={scroller} className="scroll" onScroll={onScroll} onClickCapture={stay} onWheel={touch} onKeyDown={touch} onTouchMove={touch} onPointerDown={hold} role="region" aria-label="Conversation" tabIndex={0}>
       <Virtualizer ref={list} scrollRef={scroller} itemSize={USUAL_HEIGHT} bufferSize={settled ? AHEAD : 0} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []} item={Line} data={rows}>
         {({ turn, stretch, opens, ends }, index) => (
           <StretchView key={stretch.id} stretch={stretch} ask={turn.ask} opened={opens ? turn : undefined} goesOn={!ends} first={index === 0} folder={thread.workingDirectory} changes={changes} changed={ends ? changedBy.get(turn.id) : undefined}
@@ -129,7 +133,8 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
   </>);
 }
 
-const isFarFromEnd = ({ scrollHeight, scrollTop, clientHeight }: Element): boolean => scrollHeight - scrollTop - clientHeight > clientHeight / 2;
+const belowView = ({ scrollHeight, scrollTop, clientHeight }: Element): number => scrollHeight - scrollTop - clientHeight;
+const isFarFromEnd = (element: Element): boolean => belowView(element) > element.clientHeight / 2;
 
 /** The question that was scrolled past hangs over the next line, so each line is drawn above the one below it. */
 function Line({ style, index, children, ref }: CustomItemComponentProps) {
