@@ -7,12 +7,18 @@ import { isZip, readZip, ZipError } from '../util/zip.ts';
 import type { ZipArchive } from '../util/zip.ts';
 import { isRemoteAttachment } from './attachment-reference.ts';
 import { documentAttachmentLabel, documentKind, extensionIsTsv } from './document-attachment-meta.ts';
+import type { DocumentKind } from './document-attachment-meta.ts';
+import { CompoundFile, isCompoundFile } from './documents/compound-file.ts';
 import { blocksToHtml, blocksToText } from './documents/document-blocks.ts';
+import type { DocumentBlock } from './documents/document-blocks.ts';
 import { MAX_ARCHIVE_BYTES, MAX_DOCUMENT_BYTES, MAX_EXTRACTED_CHARACTERS, MAX_PREVIEW_CHARACTERS } from './documents/document-limits.ts';
 import { readExcelWorkbook } from './documents/excel-workbook.ts';
+import { readLegacyExcelWorkbook } from './documents/legacy-excel.ts';
+import { readLegacyWordBlocks } from './documents/legacy-word.ts';
 import { readOpenDocumentBlocks, readOpenDocumentSheets } from './documents/open-document.ts';
 import { readWordBlocks } from './documents/word-document.ts';
 import { readDelimitedText, workbookToHtml, workbookToText } from './documents/workbook.ts';
+import type { Workbook } from './documents/workbook.ts';
 import { pptxDeckToHtml, pptxDeckToText, readPptxDeck } from './presentation-attachment.ts';
 
 /** A document in the two forms it is used in. Made on demand: one of them is all that is asked for. */
@@ -52,24 +58,34 @@ async function openDocument(attachment: PromptAttachment): Promise<ReadableDocum
   const kind = documentKind(attachment);
   const bytes = kind && await documentAttachmentBytes(attachment);
   if (!bytes) return undefined;
-  if (kind === 'csv') {
-    const workbook = readDelimitedText(new TextDecoder().decode(bytes), extensionIsTsv(attachment) ? '\t' : ',');
-    return { toText: () => workbookToText(workbook), toHtml: () => workbookToHtml(workbook) };
-  }
+  if (kind === 'csv') return openWorkbook(readDelimitedText(new TextDecoder().decode(bytes), extensionIsTsv(attachment) ? '\t' : ','));
+  // Programs open a file by what it holds, so that many have the extension of another form.
+  if (isCompoundFile(bytes)) return openLegacyDocument(kind, new CompoundFile(bytes));
   if (!isZip(bytes)) return undefined;
   const archive = readZip(bytes, { maxEntryBytes: MAX_DOCUMENT_BYTES, maxBytes: MAX_ARCHIVE_BYTES });
   switch (kind) {
-    case 'docx': case 'odt': {
-      const blocks = kind === 'docx' ? readWordBlocks(archive) : readOpenDocumentBlocks(archive);
-      return blocks && { toText: () => blocksToText(blocks), toHtml: () => blocksToHtml(blocks) };
-    }
-    case 'xlsx': case 'ods': {
-      const workbook = kind === 'xlsx' ? readExcelWorkbook(archive) : readOpenDocumentSheets(archive);
-      return workbook && { toText: () => workbookToText(workbook), toHtml: () => workbookToHtml(workbook) };
-    }
-    case 'pptx':
-      return openDeck(archive);
+    case 'docx': case 'doc': return openBlocks(readWordBlocks(archive));
+    case 'odt': return openBlocks(readOpenDocumentBlocks(archive));
+    case 'xlsx': case 'xls': return openWorkbook(readExcelWorkbook(archive));
+    case 'ods': return openWorkbook(readOpenDocumentSheets(archive));
+    case 'pptx': return openDeck(archive);
   }
+}
+
+function openLegacyDocument(kind: DocumentKind, file: CompoundFile): ReadableDocument | undefined {
+  switch (kind) {
+    case 'doc': case 'docx': return openBlocks(readLegacyWordBlocks(file));
+    case 'xls': case 'xlsx': return openWorkbook(readLegacyExcelWorkbook(file));
+    default: return undefined;
+  }
+}
+
+function openBlocks(blocks: readonly DocumentBlock[] | undefined): ReadableDocument | undefined {
+  return blocks && { toText: () => blocksToText(blocks), toHtml: () => blocksToHtml(blocks) };
+}
+
+function openWorkbook(workbook: Workbook | undefined): ReadableDocument | undefined {
+  return workbook && { toText: () => workbookToText(workbook), toHtml: () => workbookToHtml(workbook) };
 }
 
 function openDeck(archive: ZipArchive): ReadableDocument | undefined {

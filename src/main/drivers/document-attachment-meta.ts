@@ -3,13 +3,15 @@ import { attachmentLabel } from './attachment-reference.ts';
 
 /** Which attachments are documents, without loading what reads them. */
 
-export type DocumentKind = 'docx' | 'odt' | 'pptx' | 'xlsx' | 'ods' | 'csv';
+export type DocumentKind = 'docx' | 'doc' | 'odt' | 'pptx' | 'xlsx' | 'xls' | 'ods' | 'csv';
 
 const KINDS: readonly { kind: DocumentKind; mime: string; extension: string }[] = [
   { kind: 'docx', mime: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', extension: 'docx' },
+  { kind: 'doc', mime: 'application/msword', extension: 'doc' },
   { kind: 'odt', mime: 'application/vnd.oasis.opendocument.text', extension: 'odt' },
   { kind: 'pptx', mime: 'application/vnd.openxmlformats-officedocument.presentationml.presentation', extension: 'pptx' },
   { kind: 'xlsx', mime: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', extension: 'xlsx' },
+  { kind: 'xls', mime: 'application/vnd.ms-excel', extension: 'xls' },
   { kind: 'ods', mime: 'application/vnd.oasis.opendocument.spreadsheet', extension: 'ods' },
   { kind: 'csv', mime: 'text/csv', extension: 'csv' },
   { kind: 'csv', mime: 'text/tab-separated-values', extension: 'tsv' },

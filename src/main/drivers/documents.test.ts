@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -66,6 +66,17 @@ test('workbooks show what their cells show, without the blank cells around the d
   expect(text).toMatch(/\[Sheet: S29\]\nv\tv\n\n\[Preview truncated: [^\n]*\]$/);
 });
 
+test('the forms from before are read too, whatever their names say', async () => {
+  const [plan, costs] = await Promise.all(['plan.doc', 'costs.xls'].map((name) => readFile(join(import.meta.dirname, 'documents/fixtures', name))));
+  if (!plan || !costs) throw new Error('The documents are missing.');
+  const text = 'Quarterly plan — Übersicht\nFirst bold paragraph with “quotes”, 日本語 and €.\nSecond line\u00a0here.\none\ntwo\ninner\nfirst\nsecond\na\tb\n1\t2 & 3\nNext\nEnd. link';
+  expect(await readDocumentText(attach('plan.doc', plan))).toBe(text);
+  expect(await readDocumentPreviewHtml(attach('plan.docx', plan))).toMatch(/^<h1>Quarterly plan.*<table>\n<tr><td><p>a<\/p><\/td><td><p>b<\/p><\/td><\/tr>.*<h2>Next<\/h2>/s);
+  expect(await readDocumentText(attach('costs.xls', costs))).toBe('[Sheet: Summe & Co]\n\t2\t3.5\t5.5\tΣ 2\t#DIV/0!\tTRUE\n\n\n\n25.6%\t\t\t\tend\n\n[Sheet: Zweite]\nx');
+  // Every chain of sectors leads back to its beginning.
+  expect(await readDocumentText(attach('plan.doc', Buffer.concat([plan.subarray(0, 512), Buffer.alloc(plan.length)])))).toBeUndefined();
+});
+
 test('delimited text is read with its quotes, up to the limits', async () => {
   expect(await readDocumentText(attach('a.csv', 'name,note\r\n"A, B","say ""hi"""\n'))).toBe('[Sheet: Sheet 1]\nname\tnote\nA, B\tsay "hi"');
   expect(await readDocumentText(attach('a.tsv', 'a,b\tc'))).toBe('[Sheet: Sheet 1]\na,b\tc');
@@ -81,11 +92,11 @@ test('slides come in their order, with their text where it stands and the images
   const slide = (content: string) => `<p:sld ${SLIDE}>${content}</p:sld>`;
   const rels = (target: string) => `<Relationships><Relationship Id="i" Target="${target}"/></Relationships>`;
   const deck = archive('talk.pptx', {
-    'ppt/slides/slide10.xml': slide(shape('ten')), 'ppt/slides/slide2.xml': slide(picture.repeat(21)), 'ppt/slides/slide1.xml': slide(shape('one &lt;') + picture),
+    'ppt/slides/slide10.xml': slide(`${shape('ten')}<p:graphicFrame><a:tbl><a:tc><a:p><a:r><a:t>x</a:t></a:r><a:br/><a:r><a:t>y</a:t></a:r></a:p></a:tc></a:tbl></p:graphicFrame>`), 'ppt/slides/slide2.xml': slide(picture.repeat(21)), 'ppt/slides/slide1.xml': slide(shape('one &lt;') + picture),
     'ppt/slides/_rels/slide2.xml.rels': rels('../media/a.png'), 'ppt/slides/_rels/slide1.xml.rels': rels('../media/big.png'),
     'ppt/media/a.png': 'png', 'ppt/media/big.png': Buffer.alloc(600 * 1024),
   });
-  expect(await readDocumentText(deck)).toBe('[Slide 1]\none <\n\n[Slide 3]\nten');
+  expect(await readDocumentText(deck)).toBe('[Slide 1]\none <\n\n[Slide 3]\nten\nx\ny');
   const html = await readDocumentPreviewHtml(deck) ?? '';
   expect(html.match(/<img /g)).toHaveLength(20);
   expect(html).toContain('style="left: 0%; top: 0%; width: 50%; height: 50%"');
@@ -119,8 +130,8 @@ test('a small archive cannot ask for more than its size by naming the same thing
   const sheet = `<table:table><table:table-row table:number-rows-repeated="5000">${cell}</table:table-row></table:table>`;
   const text = await readDocumentText(archive('a.ods', { 'content.xml': `<office:document-content ${OPEN}>${sheet.repeat(2)}</office:document-content>` }));
   expect(text).toMatch(/\n\n\[Document truncated: 3,[\d,]+ additional characters omitted\.\]$/);
-  const paragraphs = `<office:document-content ${OPEN}><office:text>${'<text:p>a</text:p>'.repeat(310_000)}</office:text></office:document-content>`;
-  expect(await readDocumentText(archive('a.odt', { 'content.xml': paragraphs }))).toMatch(/^a\na\n.*truncated/s);
+  const paragraphs = `<office:document-content ${OPEN}><office:text><text:p>a</text:p>${'<text:p/>'.repeat(310_000)}<text:p>b</text:p></office:text></office:document-content>`;
+  expect(await readDocumentText(archive('a.odt', { 'content.xml': paragraphs }))).toBe('a');
 });
 
 test('a document is known by its type, or else by its name', async () => {

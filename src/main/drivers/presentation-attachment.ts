@@ -1,5 +1,5 @@
 import { escapeHtml } from '../../lib/html.ts';
-import { childNamed, descendants, firstDescendant, textContent } from '../../lib/xml.ts';
+import { childNamed, descendants, firstDescendant, isElement, textContent } from '../../lib/xml.ts';
 import type { XmlElement } from '../../lib/xml.ts';
 import type { ZipArchive } from '../util/zip.ts';
 import { MAX_SHEETS } from './documents/document-limits.ts';
@@ -102,7 +102,8 @@ function readSlide(archive: ZipArchive, part: string, images: ImageBudget): Slid
   );
   const background = firstDescendant(slide, 'p:bg');
   const [color, image] = background ? [solidFill(background), imageIn(background)] : [];
-  const texts = [...descendants(slide, 'p:sp')].map((shape): SlideShape => ({ box: readBox(shape), paragraphs: readParagraphs(shape) }));
+  // A table is a shape whose cells are paragraphs.
+  const texts = [...descendants(slide, 'p:sp'), ...descendants(slide, 'p:graphicFrame')].map((shape): SlideShape => ({ box: readBox(shape), paragraphs: readParagraphs(shape) }));
   const pictures = [...descendants(slide, 'p:pic')].map((shape): SlideShape => {
     const picture = imageIn(shape);
     return { box: readBox(shape), paragraphs: [], ...(picture !== undefined && { image: picture }) };
@@ -114,7 +115,7 @@ function readSlide(archive: ZipArchive, part: string, images: ImageBudget): Slid
 }
 
 function readBox(shape: XmlElement): Box {
-  const transform = firstDescendant(shape, 'a:xfrm');
+  const transform = firstDescendant(shape, 'a:xfrm') ?? childNamed(shape, 'p:xfrm');
   const [offset, extent] = [childNamed(transform, 'a:off'), childNamed(transform, 'a:ext')];
   const box: Box = {};
   for (const [key, text] of [
@@ -127,14 +128,14 @@ function readBox(shape: XmlElement): Box {
 
 function readParagraphs(shape: XmlElement): SlideParagraph[] {
   return [...descendants(shape, 'a:p')].flatMap((paragraph) => {
-    const runs = [...descendants(paragraph, 'a:r')].flatMap((run): SlideRun[] => {
-      const text = textContent(firstDescendant(run, 'a:t'));
+    const runs = paragraph.children.filter(isElement).flatMap((run): SlideRun[] => {
+      const text = run.name === 'a:br' ? '\n' : run.name === 'a:r' ? textContent(firstDescendant(run, 'a:t')) : '';
       const properties = firstDescendant(run, 'a:rPr');
       const { b, i, u } = properties?.attributes ?? {};
       const color = properties && solidFill(properties);
       return text === '' ? [] : [{ text, bold: b === '1', italic: i === '1', underline: Boolean(u) && u !== 'none', ...(color !== undefined && { color }) }];
     });
-    if (runs.length === 0) return [];
+    if (runs.every(({ text }) => text === '\n')) return [];
     const { algn: align, lvl } = firstDescendant(paragraph, 'a:pPr')?.attributes ?? {};
     const level = Math.min(MAX_LEVEL, Math.max(0, Math.trunc(Number(lvl ?? 0)) || 0));
     return [{ runs, level, ...(align !== undefined && { align }) }];
@@ -177,7 +178,7 @@ function paragraphToHtml({ runs, align = '', level }: SlideParagraph): string {
   const look = style([alignment && `text-align: ${alignment}`, level > 0 && `padding-left: ${Number((level * LEVEL_INDENT_EM).toFixed(1))}em`]);
   const content = runs.map(({ text, bold, italic, underline, color }) => `<span${style([
     bold && 'font-weight: 600', italic && 'font-style: italic', underline && 'text-decoration: underline', color && `color: ${color}`,
-  ])}>${escapeHtml(text)}</span>`);
+  ])}>${escapeHtml(text).replaceAll('\n', '<br>')}</span>`);
   return `<p${look}>${content.join('')}</p>`;
 }
 
