@@ -57,6 +57,19 @@ test('a sign-in becomes an account over the folder the harness wrote into', asyn
   expect(await exists(join(registry.containerPath(pendingId), 'credential'))).toBe(true);
 });
 
+test('a sign-in that was cut short leaves no credential behind', async () => {
+  const abandoned = await registry.beginPending('codex');
+  await writeFile(join(registry.containerPath(abandoned), 'auth.json'), 'secret');
+  const finished = await registry.beginPending('codex');
+  await registry.finalizePending(finished, 'openai', 'OpenAI');
+  const restarted = new HarnessAccountRegistry(new StorageEngine({ root }));
+  const underWay = await restarted.beginPending('codex');
+  await restarted.removeAbandonedPending((pid) => pid === process.pid);
+  expect(await exists(registry.containerPath(abandoned))).toBe(true);
+  await restarted.removeAbandonedPending(() => false);
+  expect((await readdir(join(root, 'harness-accounts'))).toSorted()).toEqual([finished, underWay, `${underWay}.pending.json`].toSorted());
+});
+
 test('the rows of a harness home follow its credentials and keep what the user set', async () => {
   const [only] = await registry.reconcileLegacy('opencode', [entry('a', 'openai', 'OpenAI')]);
   expect(only).toMatchObject({ id: 'opencode.default', label: 'OpenAI-1', isDefault: true });

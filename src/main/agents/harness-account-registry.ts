@@ -12,10 +12,14 @@ export { legacyHarnessAccountId } from './legacy-accounts.ts';
 
 const DOCUMENT = 'harness-accounts.json';
 const CONTAINERS = 'harness-accounts';
+/** Lies beside the container of a sign-in under way, and names the process that keeps it in mind. */
+const PENDING = '.pending.json';
 
 export interface AccountStorage extends JsonStoreStorage {
   ensureDirectory(relativePath: string): Promise<void>;
   remove(relativePath: string): Promise<void>;
+  list(relativeFolder: string): Promise<string[]>;
+  read(relativePath: string): Promise<unknown>;
 }
 
 export interface HarnessAccountRegistryOptions {
@@ -122,6 +126,7 @@ export class HarnessAccountRegistry {
   /** Its container exists from now on, so that the harness can write the credential into it. */
   async beginPending(harnessId: string, providerId = ''): Promise<string> {
     const id = randomUUID();
+    await this.#storage.write(`${CONTAINERS}/${id}${PENDING}`, { pid: process.pid });
     await this.#ensureContainerHome({ id, harnessId });
     this.#pending.set(id, { id, harnessId, providerId });
     return id;
@@ -145,11 +150,30 @@ export class HarnessAccountRegistry {
     if (isReroruvCustomProviderId(providerId)) throw new Error('Custom base URL providers do not create authenticated accounts.');
     const account = await this.create(pending.harnessId, providerId, providerName, label.trim() || undefined, pending.id);
     this.#pending.delete(pendingId);
+    await this.#storage.remove(`${CONTAINERS}/${pendingId}${PENDING}`);
     return account;
   }
 
   async discardPending(pendingId: string): Promise<void> {
-    if (this.#pending.delete(pendingId)) await this.#storage.remove(`${CONTAINERS}/${pendingId}`);
+    if (this.#pending.delete(pendingId)) await this.#removePending(pendingId);
+  }
+
+  /** Sign-ins that the end of the app cut short may have left a credential, which nobody could use or find. */
+  async removeAbandonedPending(isOtherInstance: (pid: number) => boolean): Promise<void> {
+    const names = await this.#storage.list(CONTAINERS).catch(() => []);
+    for (const name of names.filter((each) => each.endsWith(PENDING))) {
+      const id = name.slice(0, -PENDING.length);
+      const mark = await this.#storage.read(`${CONTAINERS}/${name}`).catch(() => null);
+      const pid = isRecord(mark) && typeof mark.pid === 'number' ? mark.pid : 0;
+      if (!this.#pending.has(id) && !isOtherInstance(pid)) await this.#removePending(id);
+    }
+  }
+
+  /** One that became an account keeps its container. */
+  async #removePending(id: string): Promise<void> {
+    const { accounts } = await this.#store.read();
+    if (!accounts.some((row) => row.id === id)) await this.#storage.remove(`${CONTAINERS}/${id}`);
+    await this.#storage.remove(`${CONTAINERS}/${id}${PENDING}`);
   }
 
   // Changes

@@ -67,6 +67,9 @@ export function addLateServices(boot: PostPaintBoot, {
   boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
   boot.add('upkeep', 'probe control', () => startProbeControl({ configRoot: root, chatEngine, transferToThisInstance: instanceServices.transferToThisInstance, pipeline }));
   boot.add('upkeep', 'folders of deleted projects', () => sweepOrphanProjectArtifacts(storage, database));
+  boot.add('upkeep', 'sign-ins that were cut short', () => (
+    harnessStores.accountRegistry.removeAbandonedPending((pid) => pid !== process.pid && instances.isRunOwnerAlive(pid))
+  ));
   boot.add('upkeep', 'changes of turns', () => tidyCheckpoints({ checkpointManager, instances, onFreedSpace: () => reclaimer.noteFreedSpace('trim') }));
   boot.add('upkeep', 'threads of finished coordinators', async () => {
     const host = {
