@@ -41,12 +41,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     if (!acpAgents?.isAcpAgentId(harnessId) || !acpDriverFactory) return undefined;
     const agent = await acpAgents.findAcpAgent(harnessId);
     if (!agent?.enabled) return undefined;
-    const existing = this.host.drivers.get(harnessId);
-    if (existing) return existing;
-    const driver = acpDriverFactory(agent);
-    this.host.attachDriver(driver);
-    this.host.drivers.set(harnessId, driver);
-    return driver;
+    return this.host.drivers.get(harnessId) ?? this.host.units['providers-catalog'].startAcpDriver(agent, acpDriverFactory);
   }
 
   /** Starts the wait of a failed turn, or ends it. */

@@ -1,4 +1,5 @@
 import type { AccountUsageQuery, AccountUsageTelemetry } from '../../../lib/types/account-usage.ts';
+import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { AcpAgent } from '../../../lib/types/harness.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
@@ -110,16 +111,22 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
     }
     if (!acpDriverFactory) return;
     for (const agent of wanted) {
-      const signature = signatureOf(agent);
-      const existing = drivers.get(agent.id);
-      if (existing && (this.#acpDriverSignatures.get(agent.id) === signature || this.host.units['providers-harness'].harnessHasActiveTurn(agent.id))) continue;
-      existing?.dispose();
-      const driver = acpDriverFactory(agent);
-      this.host.attachDriver(driver);
-      drivers.set(agent.id, driver);
-      this.#acpDriverSignatures.set(agent.id, signature);
+      const isCurrent = this.#acpDriverSignatures.get(agent.id) === signatureOf(agent);
+      if (drivers.has(agent.id) && (isCurrent || this.host.units['providers-harness'].harnessHasActiveTurn(agent.id))) continue;
+      this.startAcpDriver(agent, acpDriverFactory);
     }
     await this.invalidateProviderCatalogs();
+  }
+
+  /** In place of the one that the agent may have had. */
+  startAcpDriver(agent: AcpAgent, create: (agent: AcpAgent) => AgentDriver): AgentDriver {
+    const { drivers } = this.host;
+    drivers.get(agent.id)?.dispose();
+    const driver = create(agent);
+    this.host.attachDriver(driver);
+    drivers.set(agent.id, driver);
+    this.#acpDriverSignatures.set(agent.id, signatureOf(agent));
+    return driver;
   }
 
   /** Changes to OpenCode's other protocol when that is due and no session works. */

@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { AccountUsageReading } from '../../../lib/types/account-usage.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { HarnessAccountRegistry } from '../../agents/harness-account-registry.ts';
-import type { AccountStorage } from '../../agents/harness-account-registry.ts';
+import { AcpAgentStore } from '../../providers/acp-agent-store.ts';
 import { CATALOG_DRIVER_BUDGET_MS } from './engine-limits.ts';
 import { ScriptedDriver } from './scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from './test-engine.ts';
@@ -147,7 +147,6 @@ test('models are listed anew when their sources changed since they were first se
 test('each account of the app\'s own has one driver, and its threads move on when it is removed', async () => {
   const made: { harnessId: string; environment: Record<string, string>; driver: ScriptedDriver }[] = [];
   const shared = new ScriptedDriver({ id: 'codex' });
-  const storage: AccountStorage = { root: '', resolve: (at) => at, write: async () => {}, ensureDirectory: async () => {}, remove: async () => {} };
   await using started = await testEngine([shared], {
     accountDriverFactory: (harnessId, environment) => {
       const driver = new ScriptedDriver({ id: harnessId });
@@ -156,8 +155,7 @@ test('each account of the app\'s own has one driver, and its threads move on whe
     },
   });
   const { engine } = started;
-  Object.assign(storage, { root: engine.storage.root, resolve: (at: string) => engine.storage.resolve(at), write: (...args: [string, unknown]) => engine.storage.write(...args) });
-  const accounts = new HarnessAccountRegistry(storage);
+  const accounts = new HarnessAccountRegistry(engine.storage);
   engine.state.accountRegistry = accounts;
   const units = engine.units['providers-accounts'];
   expect(await engine.units.turns.resolve(TEST_PROJECT, 'codex')).toMatchObject({ driver: shared });
@@ -175,6 +173,22 @@ test('each account of the app\'s own has one driver, and its threads move on whe
   expect(await units.removeHarnessAccount(account.id)).toBe(true);
   const thread = await engine.threadManager.getThread(TEST_PROJECT, 't');
   expect([thread?.settings?.accountId, thread?.sessionId, await units.driverForAccount('codex')]).toEqual(['codex.default', undefined, shared]);
+});
+
+test('an added agent keeps its driver until its settings change', async () => {
+  await using started = await testEngine([], { acpDriverFactory: ({ id }) => new ScriptedDriver({ id }) });
+  const { engine } = started;
+  const agents = new AcpAgentStore(engine.storage);
+  engine.state.acpAgents = agents;
+  await agents.save({ name: 'Mine', command: 'codex' });
+  const driverOf = () => engine.units['providers-accounts'].driverForAccount('acp-mine');
+  // Asked for before the first look at all agents.
+  const first = await driverOf();
+  await engine.units['providers-catalog'].refreshAcpHarnesses();
+  expect(await driverOf()).toBe(first);
+  await agents.save({ name: 'Mine', command: 'claude' });
+  await engine.units['providers-catalog'].refreshAcpHarnesses();
+  expect(await driverOf()).not.toBe(first);
 });
 
 test('a quota comes whole from the best source that has one', async () => {

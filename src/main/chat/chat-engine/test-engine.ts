@@ -63,7 +63,8 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
     async [Symbol.asyncDispose]() {
       for (const { projectId, threadId } of engine.sessionRegistry.values()) await storage.drainRaw(turnStreamPath(projectId, threadId));
       database[Symbol.dispose]();
-      await rm(root, { recursive: true, force: true });
+      // The engine may still be writing down what it learnt.
+      await rm(root, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }
