@@ -1,5 +1,6 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { inspect } from 'node:util';
 import { expect, test, vi } from 'vitest';
 import type { SecretResolution } from '../../../lib/types/pending-question.ts';
 import { SecretsService } from '../../secrets/secrets-service.ts';
@@ -44,13 +45,13 @@ const names = ({ status, secrets, unresolved }: SecretResolution) => ({
 });
 
 /** Everything the app keeps or says, but for the one file from which programs read the secret. */
-async function kept({ engine, events }: Awaited<ReturnType<typeof app>>, secretPath: string): Promise<string> {
+async function kept({ engine, events, logged, driver }: Awaited<ReturnType<typeof app>>, secretPath: string): Promise<string> {
   const files = (await readdir(engine.storage.root, { recursive: true, withFileTypes: true }))
     .filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name)).filter((path) => path !== secretPath);
   expect(files.length).toBeGreaterThan(2);
   const tables = engine.database.all<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
   const rows = tables.map(({ name }) => engine.database.all(`SELECT * FROM "${name}"`));
-  return [JSON.stringify([events, rows]), ...await Promise.all(files.map((path) => readFile(path, 'utf8')))].join('\n');
+  return [inspect([events, rows, logged, driver.prompts], { depth: null, maxArrayLength: null, maxStringLength: null }), ...await Promise.all(files.map((path) => readFile(path, 'utf8')))].join('\n');
 }
 
 test('a secret reaches the vault and a file of its owner, and no event or message', async () => {

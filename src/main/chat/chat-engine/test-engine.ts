@@ -26,6 +26,8 @@ export interface TestEngine extends AsyncDisposable {
   checkpoints: MemoryCheckpoints;
   /** What was logged as an error. */
   errors: unknown[][];
+  /** Everything that was logged. */
+  logged: unknown[][];
   createThread(id: string): Promise<Thread>;
 }
 
@@ -33,7 +35,9 @@ export interface TestEngine extends AsyncDisposable {
 export async function testEngine(drivers: AgentDriver[], services: Partial<EngineServices> = {}): Promise<TestEngine> {
   const root = await mkdtemp(join(tmpdir(), 'engine-'));
   const errors: unknown[][] = [];
-  const log: Log = { dev: () => {}, info: () => {}, error: (...args) => void errors.push(args) };
+  const logged: unknown[][] = [];
+  const note = (...args: unknown[]) => void logged.push(args);
+  const log: Log = { dev: note, info: note, error: (...args) => { note(...args); errors.push(args); } };
   const database = await testDatabase();
   const storage = new StorageEngine({ root, log });
   await storage.initialize();
@@ -58,7 +62,7 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
     },
   });
   return {
-    engine, events, announced, checkpoints, errors,
+    engine, events, announced, checkpoints, errors, logged,
     createThread: (id) => threadManager.createThread({ id, projectId: TEST_PROJECT, providerId: 'test', title: 'New thread', settings: { harnessId: drivers[0]?.id } }),
     async [Symbol.asyncDispose]() {
       for (const { projectId, threadId } of engine.sessionRegistry.values()) await storage.drainRaw(turnStreamPath(projectId, threadId));
