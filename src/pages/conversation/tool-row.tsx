@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import { memo, useState, type ReactNode } from 'react';
+import { memo, useMemo, useState, type ReactNode } from 'react';
 import { previewTypeForPath } from '../../lib/preview-types.ts';
 import { toolKindOf } from '../../lib/tool-names.ts';
 import type { ActivityStatus, ReasoningPart, ToolPart } from '../../lib/types/agent-message.ts';
@@ -52,21 +52,36 @@ export function statusIn(running: boolean, status: ActivityStatus): ActivityStat
 }
 
 export const ToolRow = memo(function ToolRow({ part, folder, running }: { part: ToolPart; folder: string; running: boolean }) {
-  const { time, error, output, input } = part.state;
   const status = statusIn(running, part.state.status);
-  const kind = toolKindOf(part.tool);
   const line = lineOf(part, folder);
   const changes = changesOf(part);
-  const isNew = kind === 'write' && changes;
-  const command = kind === 'run' ? commandOf(input).trim() : '';
-  const figure = changes ? <Delta added={changes.added} removed={changes.removed} /> : <Took status={status} time={time} />;
+  const isNew = toolKindOf(part.tool) === 'write' && changes;
+  const figure = changes ? <Delta added={changes.added} removed={changes.removed} /> : <Took status={status} time={part.state.time} />;
   return (
-    <Row mark={MARKS[status]} verb={isNew ? 'Edited' : line.verb} code={line.code} title={command || line.code} note={isNew ? 'new file' : line.note} figure={figure} open={status === 'error'}>
-      {byHand => (picturesOf(part).length ? <Pictures parts={[part]} /> : changes ? <Edits part={part} path={line.code} />
-        : <Output key={String(byHand)} head={byHand && (command !== line.code || command.includes('\n')) ? command : ''} text={[error?.replace(WORDLESS, 'It failed without saying why.'), output].filter(Boolean).join('\n\n') || (command ? silence(status) : detailsOf(part))} end={!byHand} />)}
+    <Row mark={MARKS[status]} verb={isNew ? 'Edited' : line.verb} code={line.code} title={commandIn(part) || line.code} note={isNew ? 'new file' : line.note} figure={figure} open={status === 'error'}>
+      {byHand => <Result part={part} shown={line.code} status={status} whole={byHand} />}
     </Row>
   );
 });
+
+/** What a call changed, looked at or gave back. The whole of it also tells what was called, as far as the row doesn't. */
+function Result({ part, shown, status, whole }: { part: ToolPart; shown: string; status: ActivityStatus; whole: boolean }) {
+  const { error, output, input } = part.state;
+  const edits = useMemo(() => editsOf(part), [part]);
+  if (edits.length) return edits.map((sides, index) => <DiffView key={index} sides={sides} language={languageOf(shown)} layout="unified" />);
+  if (picturesOf(part).length) return <Pictures parts={[part]} />;
+  const call = commandIn(part) || (toolKindOf(part.tool) === 'other' && Object.keys(input).length ? JSON.stringify(input, null, 2) : '');
+  const text = [error?.replace(WORDLESS, 'It failed without saying why.'), output].filter(Boolean).join('\n\n') || SILENCE[status];
+  return <Output key={String(whole)} head={whole && (call !== shown || call.includes('\n')) ? call : ''} text={text} end={!whole} />;
+}
+
+const commandIn = ({ tool, state }: ToolPart): string => (toolKindOf(tool) === 'run' ? commandOf(state.input).trim() : '');
+
+/** What stands for a reason where an agent gives none. */
+const WORDLESS = /^Codex \w+ failed$/;
+const SILENCE: Record<ActivityStatus, string> = {
+  pending: 'Nothing has come back yet.', running: 'Nothing has come back yet.', completed: 'Nothing came back.', error: 'It failed without saying why.', aborted: 'It was stopped before anything came back.',
+};
 
 export const LookedRow = memo(function LookedRow({ parts, folder, running: live }: { parts: readonly ToolPart[]; folder: string; running: boolean }) {
   const [only] = parts;
@@ -83,10 +98,6 @@ export const LookedRow = memo(function LookedRow({ parts, folder, running: live 
     </Row>
   );
 });
-
-function Edits({ part, path }: { part: ToolPart; path: string }) {
-  return editsOf(part).map((sides, index) => <DiffView key={index} sides={sides} language={languageOf(path)} layout="unified" />);
-}
 
 /** The files that a call has looked at and that are no text. */
 function picturesOf(part: ToolPart): string[] {
@@ -140,15 +151,6 @@ export function Output({ head = '', text, wrap = false, end = false }: { head?: 
       {(hidden > 1 ? lines.slice(hidden) : lines).join('\n')}
     </pre>
   );
-}
-
-/** What stands for a reason where an agent gives none. */
-const WORDLESS = /^Codex \w+ failed$/;
-
-const silence = (status: ActivityStatus): string => (status === 'running' ? 'It has printed nothing yet.' : 'It printed nothing.');
-
-function detailsOf(part: ToolPart): string {
-  return Object.keys(part.state.input).length ? JSON.stringify(part.state.input, null, 2) : '';
 }
 
 const firstLine = (text: string): string => text.trim().split('\n', 1)[0] ?? '';
