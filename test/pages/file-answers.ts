@@ -36,7 +36,8 @@ export function fileAnswers({ world }: StandIn): Handlers {
       if (path.endsWith('backoff.ts')) throw new Error('No such file');
       return { name: path, path, absolutePath: path, kind: 'file', size: path.endsWith('client.ts') ? 90 : 100, createdAt: 0, modifiedAt: 0, mode: 0o644 };
     },
-    'projectFiles:read': (_projectId, path) => read(path),
+    'projectFiles:read': (_projectId, path) => (path.endsWith('.docx') ? null : read(path)),
+    'file:readDocumentPreview': path => texts[path] ?? null,
     'projectFiles:save': (_projectId, path, content, revision) => {
       if (read(path).revision !== revision) throw new Error('This file changed on disk. Reload it before saving your draft.');
       texts[path] = content;

@@ -67,6 +67,15 @@ describe('files', () => {
   });
 });
 
+test('an office document is shown as it reads', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(() => { standIn.world.texts['plan.docx'] = '<h1>Plan</h1>'; });
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('tab', { name: 'Files' }).click();
+  await page.getByRole('treeitem', { name: 'plan.docx' }).click();
+  await page.frameLocator('iframe[title="plan.docx"]').getByRole('heading', { name: 'Plan' }).waitFor();
+});
+
 test('an open file keeps its unsaved text under a new name, and is copied by key', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

@@ -7,7 +7,8 @@ import { folderOf, nameOf } from '../changes/change-names.ts';
 import type { EditedFile } from '../state/edited-files.ts';
 import { useSelected } from '../state/store.ts';
 import type { WorkFolder } from '../state/work-folder.ts';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { WorkingLine } from '../ui/state-line.tsx';
+import { DocumentView } from './document-view.tsx';
 
 const FOLLOW_MS = 2_000;
 
@@ -48,7 +49,7 @@ function FileBody({ folder, path, file }: { folder: WorkFolder; path: string; fi
       case 'audio': return <audio controls src={address} />;
       case 'video': return <video controls src={address} />;
       case 'document': return <iframe title={nameOf(path)} src={toWebAddress(address)} />;
-      default: return <div className="diff-state"><StateLine mark="todo">This file is gone, too large or no text.</StateLine></div>;
+      default: return <DocumentView folder={folder} path={path} name={nameOf(path)} />;
     }
   }
   return (
