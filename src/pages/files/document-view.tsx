@@ -14,7 +14,6 @@ export function DocumentView({ folder: { place }, path, name }: { folder: WorkFo
       const { absolutePath } = await api.invoke('projectFiles:getInfo', place.projectId, path, ...restOf(place));
       return api.invoke('file:readDocumentPreview', absolutePath);
     };
-    setHtml(undefined);
     void read().catch(() => null).then(answer => { if (isShown) setHtml(answer); });
     return () => { isShown = false; };
   }, [api, place, path]);

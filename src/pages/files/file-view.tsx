@@ -49,7 +49,7 @@ function FileBody({ folder, path, file }: { folder: WorkFolder; path: string; fi
       case 'audio': return <audio controls src={address} />;
       case 'video': return <video controls src={address} />;
       case 'document': return <iframe title={nameOf(path)} src={toWebAddress(address)} />;
-      default: return <DocumentView folder={folder} path={path} name={nameOf(path)} />;
+      default: return <DocumentView key={path} folder={folder} path={path} name={nameOf(path)} />;
     }
   }
   return (
