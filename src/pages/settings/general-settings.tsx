@@ -51,7 +51,6 @@ export function GeneralSettings() {
         onChange={launchAtLogin => change({ launchAtLogin, launchAtLoginPrompted: true })}>Start when you sign in to this machine</Tick>
       <Tick checked={config.keepAwakeWhileWorking} onChange={keepAwakeWhileWorking => change({ keepAwakeWhileWorking })}>Keep this machine awake while agents work</Tick>
       <BrowserProgram value={config.browserExecutablePath} onChange={browserExecutablePath => change({ browserExecutablePath })} />
-      <Tick checked={config.shareAnonymousUsage} onChange={shareAnonymousUsage => change({ shareAnonymousUsage })} note="That the app was used, never what for.">Share anonymous usage</Tick>
     </div>
   );
 }

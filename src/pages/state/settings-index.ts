@@ -20,7 +20,6 @@ export const SETTINGS_INDEX: readonly SettingEntry[] = [
   { page: 'general', name: 'Start when you sign in to this machine', also: 'login autostart boot' },
   { page: 'general', name: 'Keep this machine awake while agents work', also: 'sleep power' },
   { page: 'general', name: 'Browser that draws the windows', also: 'chromium chrome program path' },
-  { page: 'general', name: 'Share anonymous usage', also: 'privacy telemetry statistics' },
   { page: 'models', name: 'Begin with', also: 'default model new threads' },
   { page: 'models', name: 'Profiles', also: 'preset model permission' },
   { page: 'models', name: 'Describes pictures', also: 'image vision' },
