@@ -27,6 +27,13 @@ function configureCodex(folder: string, key: string): void {
   writeFileSync(join(folder, 'auth.json'), JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: key }), { mode: 0o600 });
 }
 
+/** Agents that a test may remove; answers where Claude Code lies. */
+function installAgents(home: TestHome): { program: string; PATH: string } {
+  const folder = home.makeFolder('programs');
+  for (const name of ['claude', 'codex']) symlinkSync(join(programs, name), join(folder, name));
+  return { program: join(folder, 'claude'), PATH: [folder, dirname(process.execPath), '/usr/bin', '/bin'].join(':') };
+}
+
 test('a thread goes on with another agent, which knows what was said, and back again', async () => {
   using home = new TestHome();
   configureCodex(join(home.folder, '.codex'), 'key');
@@ -56,10 +63,7 @@ test('a thread goes on with another agent, which knows what was said, and back a
 test('an agent that fails says why, and the thread goes on with another one', async () => {
   using home = new TestHome();
   configureCodex(join(home.folder, '.codex'), 'key');
-  const program = join(home.makeFolder('programs'), 'claude');
-  symlinkSync(join(programs, 'codex'), join(dirname(program), 'codex'));
-  symlinkSync(join(programs, 'claude'), program);
-  const PATH = [dirname(program), dirname(process.execPath), '/usr/bin', '/bin'].join(':');
+  const { program, PATH } = installAgents(home);
   await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { ...model.claudeEnvironment, PATH } });
   const { page } = app;
   const conversation = conversationIn(page);
@@ -90,6 +94,19 @@ test('an agent that fails says why, and the thread goes on with another one', as
   await say(page, 'Which colour is it?');
   await conversation.getByText('It is teal.').waitFor();
   expect(model.lastRequest.text).toContain('My favourite colour is teal');
+});
+
+test('a new thread takes an agent that is still there', async () => {
+  using home = new TestHome();
+  const { program, PATH } = installAgents(home);
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { ...model.claudeEnvironment, PATH } });
+  const { page } = app;
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Claude Code');
+  rmSync(program);
+  await page.evaluate(() => api.invoke('providers:checkAll', true));
+  await page.getByRole('button', { name: 'New thread', exact: true }).click();
+  await expect.poll(() => page.getByRole('combobox', { name: 'Agent' }).textContent()).toContain('Codex CLI');
 });
 
 test('a sign-in from the settings counts at once, also for what already runs', async () => {

@@ -187,6 +187,7 @@ export class Workspace {
     const untouched = this.threads.ofProject(projectId).find(thread => isUntouched(thread) && (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId);
     const settings = this.#settingsForNew(projectId);
     const providerId = settings?.providerId || this.projects.get(projectId)?.providerId || 'default';
+    if (untouched?.settings && settings && this.#isGone(untouched.settings)) await this.threads.changeSettings(untouched, settings);
     const thread = untouched ?? await this.threads.create({ projectId, providerId, ...(settings && { settings }), ...(scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }) });
     if (thread) this.navigation.openThread(thread.id);
   }
@@ -238,9 +239,10 @@ export class Workspace {
 
   /** A new thread goes on with what was used last, in this project if possible, unless the user chose a model for all. */
   #settingsForNew(projectId: string): ThreadSettings | undefined {
-    const { syncFromThreadChanges = true, seniorEngineer } = this.settings.config.get()?.agentDefaults ?? {};
+    const { syncFromThreadChanges = true, seniorEngineer: preferred } = this.settings.config.get()?.agentDefaults ?? {};
+    const seniorEngineer = preferred && !this.#isGone(preferred) ? preferred : undefined;
     const used = [...this.threads.all.get().values()]
-      .filter(thread => thread.settings?.modelId)
+      .filter(({ settings }) => settings?.modelId && !this.#isGone(settings))
       .sort((a, b) => Number(b.projectId === projectId) - Number(a.projectId === projectId) || b.lastActivity - a.lastActivity)[0]?.settings;
     const chosen = syncFromThreadChanges ? used ?? seniorEngineer : seniorEngineer ?? used;
     if (chosen) {
@@ -254,6 +256,14 @@ export class Workspace {
     const signedOut = installed.filter(row => row.signIn?.state === 'unauthenticated').map(row => row.id);
     const catalog = offers.find(each => each.catalogStatus !== 'unavailable' && !signedOut.includes(each.harnessId)) ?? offers[0];
     return catalog?.models[0] && selectModel(catalog, catalog.models[0], {});
+  }
+
+  /** Whether the agent was uninstalled, removed or switched off since. */
+  #isGone({ harnessId }: Pick<ThreadSettings, 'harnessId'>): boolean {
+    const row = this.harnesses.rows.get()?.find(({ id }) => id === harnessId);
+    if (row) return row.status === 'not_found' || row.enabled === false;
+    const catalogs = this.catalogs.list.get();
+    return catalogs.length > 0 && !catalogs.some(catalog => catalog.harnessId === harnessId);
   }
 }
 
