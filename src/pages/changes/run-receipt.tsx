@@ -10,6 +10,7 @@ import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { folderOf, nameOf } from './change-names.ts';
+import { ThreadPictures } from './thread-pictures.tsx';
 import { ThreadUsage } from './thread-usage.tsx';
 
 const LETTERS: Record<ReceiptFileStatus, string> = { added: 'A', copied: 'A', deleted: 'D', modified: 'M', renamed: 'R', 'type-changed': 'M', conflicted: '!', unknown: 'M' };
@@ -21,7 +22,7 @@ export function RunReceiptView({ thread }: { thread: Thread }) {
   const answer = useAnswer(thread.id, () => api.invoke('receipt:read', thread.projectId, thread.id, undefined, true), thread.status);
   if (!answer) return <div className="dock-state"><WorkingLine>Reading what was done</WorkingLine></div>;
   if (!answer.value) return <div className="dock-state"><StateLine mark="fail">{answer.failure}</StateLine></div>;
-  return <div className="scroll receipt"><Receipt receipt={answer.value} /><ThreadUsage thread={thread} /></div>;
+  return <div className="scroll receipt"><Receipt receipt={answer.value} /><ThreadPictures thread={thread} /><ThreadUsage thread={thread} /></div>;
 }
 
 function Receipt({ receipt }: { receipt: RunReceipt }) {

@@ -70,7 +70,7 @@ function Result({ part, shown, status, whole }: { part: ToolPart; shown: string;
   const edits = useMemo(() => editsOf(part), [part]);
   if (edits.length) return edits.map((sides, index) => <DiffView key={index} sides={sides} language={languageOf(shown)} layout="unified" />);
   if (picturesOf(part).length) return <Pictures parts={[part]} />;
-  const call = commandIn(part) || (toolKindOf(part.tool) === 'other' && Object.keys(input).length ? JSON.stringify(input, null, 2) : '');
+  const call = commandIn(part) || (toolKindOf(part.tool) === 'other' ? Object.entries(input).map(([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`).join('\n') : '');
   const text = [error?.replace(WORDLESS, 'It failed without saying why.'), output].filter(Boolean).join('\n\n') || SILENCE[status];
   return <Output key={String(whole)} head={whole && (call !== shown || call.includes('\n')) ? call : ''} text={text} end={!whole} />;
 }
