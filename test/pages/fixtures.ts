@@ -1,5 +1,6 @@
 import type { AgentMessage, AgentPart, ToolPart } from '../../src/lib/types/agent-message.ts';
 import type { PermissionRequest } from '../../src/lib/types/agent-event.ts';
+import type { ImageDescriptorCard } from '../../src/lib/types/image-descriptor.ts';
 import type { HarnessDetectionRow } from '../../src/lib/types/harness.ts';
 import type { PendingQuestionRequest } from '../../src/lib/types/pending-question.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
@@ -20,6 +21,8 @@ export interface World {
   messages: Record<string, AgentMessage[]>;
   permissions: Record<string, PermissionRequest[]>;
   questions: Record<string, PendingQuestionRequest[]>;
+  /** That nobody could describe. */
+  pictures: Record<string, ImageDescriptorCard[]>;
   turns: Record<string, TurnCheckpointSummary[]>;
   boards: Record<string, ScopeBoard>;
   /** Files whose text is not the one of the fixtures. */
@@ -52,7 +55,7 @@ const catalogs: ProviderCatalog[] = [
   { id: 'anthropic', name: 'Anthropic', harnessId: 'claude-code', models: [model('opus', 'anthropic', 'Opus 4.5'), model('sonnet', 'anthropic', 'Sonnet 4.5')] },
 ];
 
-export const emptyWorld = (): World => ({ projects: [], threads: [], messages: {}, permissions: {}, questions: {}, turns: {}, boards: {}, texts: {}, notes: {}, harnesses, keptCurrent: {}, catalogs, picked: '/home/maria/code/ledger-api' });
+export const emptyWorld = (): World => ({ projects: [], threads: [], messages: {}, permissions: {}, questions: {}, pictures: {}, turns: {}, boards: {}, texts: {}, notes: {}, harnesses, keptCurrent: {}, catalogs, picked: '/home/maria/code/ledger-api' });
 
 export function makeProject(name: string): Project {
   return { id: name, name, path: `/home/maria/code/${name}`, source: 'local', providerId: '', workflowId: 'default', threadLimit: 70, changeTrackingMode: 'git', createdAt: now, updatedAt: now };

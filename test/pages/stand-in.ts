@@ -195,6 +195,11 @@ export class StandIn {
       } : null),
       'agent:listQuestions': (_projectId, id) => world.questions[id] ?? [],
       'agent:listPermissions': (_projectId, id) => world.permissions[id] ?? [],
+      'agent:listImageDescriptorErrors': (_projectId, id) => world.pictures[id] ?? [],
+      'agent:replyImageDescriptor': (_projectId, id) => {
+        delete world.pictures[id];
+        this.changeThread(id, { status: 'executing' });
+      },
       'agent:updateQuestion': () => null,
       'agent:updateSecretDraft': () => null,
       'agent:replyPermission': (_projectId, requestId) => {

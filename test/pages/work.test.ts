@@ -76,6 +76,24 @@ test('an office document is shown as it reads', async () => {
   await page.frameLocator('iframe[title="plan.docx"]').getByRole('heading', { name: 'Plan' }).waitFor();
 });
 
+test('who describes a picture is chosen where nobody could', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => {
+    standIn.world.pictures['fastify'] = [{
+      id: 'card', sessionId: 's', projectId: 'ledger-api', threadId: 'fastify', surfaceThreadId: 'fastify', error: 'No model that sees pictures is known.', kind: 'unknown', imageCount: 1, createdAt: Date.now(),
+    }];
+    standIn.changeThread('fastify', { status: 'awaiting_approval' });
+  });
+  const again = page.getByRole('button', { name: 'Try again' });
+  await again.waitFor();
+  expect(await again.isDisabled()).toBe(true);
+  await page.getByRole('combobox', { name: 'Describes the picture' }).click();
+  await page.getByRole('option').nth(1).click();
+  await again.click();
+  await soon(async () => (await callsOf(page, 'agent:replyImageDescriptor'))[0]?.slice(0, 5)).toMatchObject(['ledger-api', 'fastify', 'card', 'retry', { modelId: expect.any(String) }]);
+});
+
 test('an open file keeps its unsaved text under a new name, and is copied by key', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

@@ -1,7 +1,7 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from '../../lib/types/image-descriptor.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
-import type { Thread } from '../../lib/types/thread.ts';
+import type { Thread, ThreadModelSelection } from '../../lib/types/thread.ts';
 import type { MarkName } from '../ui/mark.tsx';
 import { isEngineEvent, isQuestionCard, readPermissions, readPictureCards, readQuestionCards, type WaitingCard } from './cards.ts';
 import type { Notices } from './notices.ts';
@@ -42,8 +42,9 @@ export class Waiting {
     await this.#settle(thread, requestId, () => this.#api.invoke('agent:answerSecret', thread.projectId, thread.id, requestId, submissions));
   }
 
-  async settlePicture(thread: Thread, card: ImageDescriptorCard, action: ImageDescriptorAction, imagePath?: string): Promise<void> {
-    await this.#settle(thread, card.id, () => this.#api.invoke('agent:replyImageDescriptor', card.projectId, card.surfaceThreadId, card.id, action, card.selection, imagePath));
+  /** A model that is named here describes the thread's pictures from now on. */
+  async settlePicture(thread: Thread, card: ImageDescriptorCard, action: ImageDescriptorAction, { path, model }: { path?: string; model?: ThreadModelSelection }): Promise<void> {
+    await this.#settle(thread, card.id, () => this.#api.invoke('agent:replyImageDescriptor', card.projectId, card.surfaceThreadId, card.id, action, model, path));
   }
 
   async dismiss(thread: Thread, requestId: string): Promise<void> {
