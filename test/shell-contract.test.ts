@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { chromium } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { Bounds, NavigationEvent } from '../src/shell/index.ts';
 import { startChromium, startFake, type Subject } from './shell-subjects.ts';
 import { TestDesktop } from './test-desktop.ts';
@@ -25,6 +25,22 @@ describe('a shell on Chromium, off screen', () => describeShell(() => startChrom
     const asked = `Promise.all(['camera', 'geolocation', 'clipboard-write'].map(async name => (await navigator.permissions.query({ name })).state))`;
     expect((await session.send('Runtime.evaluate', { expression: asked, awaitPromise: true, returnByValue: true })).result.value).toEqual(['denied', 'denied', 'granted']);
     await client.close();
+  });
+
+  test('a crashed page is not reported as one that hangs', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval'] });
+    try {
+      const { contents } = (await subject().open()).window;
+      const gone = new Promise(resolve => contents.onGone(resolve));
+      let hangs = false;
+      contents.onUnresponsive(() => { hangs = true; });
+      contents.forceCrash();
+      await gone;
+      await vi.advanceTimersByTimeAsync(20_000);
+      expect(hangs).toBe(false);
+    } finally {
+      vi.useRealTimers();
+    }
   });
 }));
 

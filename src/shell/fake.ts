@@ -3,14 +3,15 @@ import { decode, encode } from '../lib/wire.ts';
 import { AnsweredDialogs } from './answered-dialogs.ts';
 import type { AppPaths, Launch } from './app.ts';
 import { childUtilityProcesses } from './child-utility-process.ts';
-import type { VetoableEvent } from './event.ts';
 import type { Shell } from './index.ts';
 import { IpcRegistry } from './ipc-registry.ts';
 import { Navigation } from './navigation.ts';
-import type { LoadFailure, NavigationEvent, PageContents, PageGone } from './page-contents.ts';
+import { PageBase } from './page-base.ts';
+import type { PageContents, PageGone } from './page-contents.ts';
 import type { ProtocolHandler } from './protocol.ts';
 import { ShellApp, type Engine, type WindowList } from './shell-app.ts';
-import { allows, Signal } from './signal.ts';
+import { Signal } from './signal.ts';
+import { WindowBase } from './window-base.ts';
 import type { AppWindow, Bounds, WindowOptions, Windows } from './windows.ts';
 
 export interface FakeShellOptions {
@@ -121,29 +122,17 @@ export class FakeWindows implements Windows, WindowList {
   }
 }
 
-export class FakeWindow implements AppWindow {
+export class FakeWindow extends WindowBase implements AppWindow {
   readonly id: number;
   readonly contents: FakePageContents;
   readonly options: WindowOptions;
-  readonly focusGained = new Signal();
-  readonly focusLost = new Signal();
-  readonly gone = new Signal();
   readonly #windows: FakeWindows;
-  readonly #boundsChanged = new Signal<Bounds>();
-  readonly #firstFrame = new Signal();
-  readonly #close = new Signal<VetoableEvent>();
-  readonly onFocus = this.focusGained.subscribe;
-  readonly onBlur = this.focusLost.subscribe;
-  readonly onBoundsChanged = this.#boundsChanged.subscribe;
-  readonly onFirstFrame = this.#firstFrame.subscribe;
-  readonly onClose = this.#close.subscribe;
-  readonly onClosed = this.gone.subscribe;
   #normalBounds: Bounds;
   #state: 'normal' | 'minimized' | 'maximized' = 'normal';
   #visible: boolean;
-  #painted = false;
 
   constructor(contents: FakePageContents, options: WindowOptions, windows: FakeWindows) {
+    super();
     const { x = 0, y = 0, width, height, show = true } = options;
     this.id = contents.id;
     this.contents = contents;
@@ -151,10 +140,7 @@ export class FakeWindow implements AppWindow {
     this.#windows = windows;
     this.#normalBounds = { x, y, width, height };
     this.#visible = show;
-    contents.onLoaded(() => {
-      if (!this.#painted) this.#firstFrame.emit();
-      this.#painted = true;
-    });
+    contents.onLoaded(() => this.framePainted());
   }
 
   isVisible(): boolean { return this.#visible && !this.isDestroyed(); }
@@ -183,10 +169,6 @@ export class FakeWindow implements AppWindow {
   restore(): void { this.#place('normal'); }
   setBounds(bounds: Partial<Bounds>): void { this.#place('normal', { ...this.#normalBounds, ...bounds }); }
 
-  close(): void {
-    if (!this.isDestroyed() && allows(this.#close)) this.destroy();
-  }
-
   destroy(): void {
     if (this.isDestroyed()) return;
     this.contents.destroyed();
@@ -197,7 +179,7 @@ export class FakeWindow implements AppWindow {
     if (this.isDestroyed()) return;
     this.#state = state;
     this.#normalBounds = bounds;
-    this.#boundsChanged.emit(this.getBounds());
+    this.boundsChanged.emit(this.getBounds());
   }
 }
 
@@ -211,8 +193,7 @@ export interface FakePage {
   pathOf(file: File): string;
 }
 
-export class FakePageContents implements PageContents {
-  readonly id: number;
+export class FakePageContents extends PageBase implements PageContents {
   /** Calls what the page would call. */
   readonly page: FakePage;
   /** Every event that reached the page. */
@@ -221,30 +202,11 @@ export class FakePageContents implements PageContents {
   offered: readonly string[] = [];
   readonly #ipc: IpcRegistry;
   readonly #events = new Map<string, Signal<readonly unknown[]>>();
-  readonly #key = new Signal<KeyInput>();
-  readonly #loaded = new Signal();
-  readonly #loadFailed = new Signal<LoadFailure>();
-  readonly #navigate = new Signal<NavigationEvent>();
-  readonly #openWindow = new Signal<string>();
-  readonly #gone = new Signal<PageGone>();
-  readonly #unresponsive = new Signal();
-  readonly #responsive = new Signal();
-  readonly onKey = this.#key.subscribe;
-  readonly onLoaded = this.#loaded.subscribe;
-  readonly onLoadFailed = this.#loadFailed.subscribe;
-  readonly onNavigate = this.#navigate.subscribe;
-  readonly onOpenWindow = this.#openWindow.subscribe;
-  readonly onGone = this.#gone.subscribe;
-  readonly onUnresponsive = this.#unresponsive.subscribe;
-  readonly onResponsive = this.#responsive.subscribe;
-  #url: string;
-  #state: 'loading' | 'ready' | 'crashed' | 'destroyed' = 'loading';
   #zoom = 1;
   #withheld: readonly KeyChord[] = [];
 
   constructor(id: number, { url, pageArguments = [] }: WindowOptions, ipc: IpcRegistry) {
-    this.id = id;
-    this.#url = url;
+    super(id, url);
     this.#ipc = ipc;
     this.page = {
       arguments: pageArguments,
@@ -256,15 +218,11 @@ export class FakePageContents implements PageContents {
     };
   }
 
-  getURL(): string { return this.#url; }
-  isDestroyed(): boolean { return this.#state === 'destroyed'; }
-  isCrashed(): boolean { return this.#state === 'crashed'; }
-  isLoadingMainFrame(): boolean { return this.#state === 'loading'; }
-  getProcessId(): number | undefined { return this.#state === 'ready' ? process.pid : undefined; }
+  getProcessId(): number | undefined { return this.state === 'ready' ? process.pid : undefined; }
   getZoomFactor(): number { return this.#zoom; }
-  setZoomFactor(factor: number): void { this.#requireAlive(); this.#zoom = factor; }
-  openDevTools(): void { this.#requireAlive(); }
-  forceCrash(): void { this.#requireAlive(); this.crash(); }
+  setZoomFactor(factor: number): void { this.requireAlive(); this.#zoom = factor; }
+  openDevTools(): void { this.requireAlive(); }
+  forceCrash(): void { this.requireAlive(); this.crash(); }
   withholdKeys(chords: readonly KeyChord[]): void { this.#withheld = chords; }
 
   async offerFiles(paths: readonly string[]): Promise<void> {
@@ -272,12 +230,12 @@ export class FakePageContents implements PageContents {
   }
 
   async capture(): Promise<Uint8Array> {
-    this.#requireAlive();
+    this.requireAlive();
     return new Uint8Array();
   }
 
   send(channel: string, ...args: unknown[]): void {
-    if (this.#state !== 'ready') return;
+    if (this.state !== 'ready') return;
     const copy = clone(args);
     queueMicrotask(() => {
       this.received.push({ channel, args: copy });
@@ -286,63 +244,63 @@ export class FakePageContents implements PageContents {
   }
 
   reload(): void {
-    this.#requireAlive();
+    this.requireAlive();
     this.load();
   }
 
   load(): void {
     // A new document knows nothing of what the last one subscribed to.
-    if (this.#state !== 'loading') this.#events.clear();
-    this.#state = 'loading';
+    if (this.state !== 'loading') this.#events.clear();
+    this.state = 'loading';
     queueMicrotask(() => {
-      if (this.#state !== 'loading') return;
-      this.#state = 'ready';
-      this.#loaded.emit();
+      if (this.state !== 'loading') return;
+      this.state = 'ready';
+      this.signals.loaded.emit();
     });
   }
 
   unload(): void {
-    if (this.#state !== 'destroyed') this.#state = 'loading';
+    if (this.state !== 'destroyed') this.state = 'loading';
   }
 
   destroyed(): void {
-    this.#state = 'destroyed';
+    this.state = 'destroyed';
   }
 
   /** The page's process ends. */
   crash(gone: PageGone = { reason: 'crashed', exitCode: 139 }): void {
-    this.#state = 'crashed';
-    this.#gone.emit(gone);
+    this.state = 'crashed';
+    this.signals.gone.emit(gone);
   }
 
   failToLoad(message: string): void {
-    this.#loadFailed.emit({ url: this.#url, message });
+    this.signals.loadFailed.emit({ url: this.url, message });
   }
 
   setResponsive(responsive: boolean): void {
-    (responsive ? this.#responsive : this.#unresponsive).emit();
+    (responsive ? this.signals.responsive : this.signals.unresponsive).emit();
   }
 
   /** Presses a key; true when the page got to see it. */
   press(key: string, modifiers: Partial<Omit<KeyInput, 'key' | 'withheld'>> = {}): boolean {
     const input = { type: 'keyDown' as const, code: '', control: false, shift: false, alt: false, meta: false, repeat: false, ...modifiers, key };
     const withheld = this.#withheld.some(chord => matchesChord(chord, input));
-    this.#key.emit({ ...input, withheld });
+    this.signals.key.emit({ ...input, withheld });
     return !withheld;
   }
 
   /** The page follows a link to another document. */
   navigate(url: string): void {
     const event = new Navigation(url);
-    this.#navigate.emit(event);
+    this.signals.navigate.emit(event);
     if (event.defaultPrevented || !url.startsWith('file:')) return;
-    this.#url = url;
+    this.url = url;
     this.load();
   }
 
   /** The page opens a link in a new window. */
   openLink(url: string): void {
-    this.#openWindow.emit(url);
+    this.signals.openWindow.emit(url);
   }
 
   async #invoke(channel: string, args: readonly unknown[]): Promise<unknown> {
@@ -354,11 +312,7 @@ export class FakePageContents implements PageContents {
   }
 
   #event(): { sender: PageContents; senderFrame: { url: string; parent: null } } {
-    return { sender: this, senderFrame: { url: this.#url, parent: null } };
-  }
-
-  #requireAlive(): void {
-    if (this.#state === 'destroyed') throw new Error('The page was destroyed');
+    return { sender: this, senderFrame: { url: this.url, parent: null } };
   }
 }
 

@@ -33,8 +33,9 @@ export class Browser {
   readonly #child: ChildProcess;
   readonly #connection: DevToolsConnection;
   readonly #helper = Promise.withResolvers<WindowHelper>();
+  /** Of windows that are just being opened. */
   readonly #pages = new Map<number, PromiseWithResolvers<BrowserPage>>();
-  readonly #openings = new Set<Promise<unknown>>();
+  readonly #openings = new Set<Promise<number>>();
 
   constructor(options: BrowserOptions) {
     this.#extension = join(options.profile, 'window-helper');
@@ -78,7 +79,10 @@ export class Browser {
     const opening = helper.create(window);
     this.#openings.add(opening);
     try {
-      return await this.#page(await opening).promise;
+      const windowId = await opening;
+      const page = await this.#page(windowId).promise;
+      this.#pages.delete(windowId);
+      return page;
     } finally {
       this.#openings.delete(opening);
     }
@@ -115,8 +119,9 @@ export class Browser {
   /** Finds the window that a new page belongs to; one that the shell did not open goes away again. */
   async #claim(targetId: string, session: DevToolsSession): Promise<void> {
     const { windowId } = await this.root.send('Browser.getWindowForTarget', { targetId });
-    const opened = await Promise.all(this.#openings);
-    if (opened.includes(windowId)) this.#page(windowId).resolve({ windowId, targetId, session });
+    // One that is refused must not cost the others their page.
+    const opened = await Promise.allSettled(this.#openings);
+    if (opened.some(each => each.status === 'fulfilled' && each.value === windowId)) this.#page(windowId).resolve({ windowId, targetId, session });
     else this.root.tell('Target.closeTarget', { targetId });
   }
 

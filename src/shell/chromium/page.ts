@@ -1,7 +1,8 @@
 import type { FromPage } from '../../lib/wire.ts';
 import type { IpcRegistry } from '../ipc-registry.ts';
 import { Navigation } from '../navigation.ts';
-import type { KeyChord, KeyInput, LoadFailure, NavigationEvent, PageContents, PageGone } from '../page-contents.ts';
+import { PageBase } from '../page-base.ts';
+import type { KeyChord, PageContents } from '../page-contents.ts';
 import { Signal } from '../signal.ts';
 import type { Browser, BrowserPage } from './browser.ts';
 import type { Events } from './devtools-protocol.ts';
@@ -31,97 +32,74 @@ interface Host extends BrowserPage {
 }
 
 /** Outlives documents, crashes and even the browser: after each the same object shows the page again. */
-export class ChromiumPage implements PageContents {
-  readonly id: number;
+export class ChromiumPage extends PageBase implements PageContents {
   readonly firstFrame = new Signal();
   /** The person, or the desktop, wants the window closed. */
   readonly closeRequested = new Signal();
   readonly #services: PageServices;
   readonly #options: PageOptions;
-  readonly #key = new Signal<KeyInput>();
-  readonly #loaded = new Signal();
-  readonly #loadFailed = new Signal<LoadFailure>();
-  readonly #navigate = new Signal<NavigationEvent>();
-  readonly #openWindow = new Signal<string>();
-  readonly #gone = new Signal<PageGone>();
-  readonly #unresponsive = new Signal();
-  readonly #responsive = new Signal();
-  readonly onKey = this.#key.subscribe;
-  readonly onLoaded = this.#loaded.subscribe;
-  readonly onLoadFailed = this.#loadFailed.subscribe;
-  readonly onNavigate = this.#navigate.subscribe;
-  readonly onOpenWindow = this.#openWindow.subscribe;
-  readonly onGone = this.#gone.subscribe;
-  readonly onUnresponsive = this.#unresponsive.subscribe;
-  readonly onResponsive = this.#responsive.subscribe;
 
   #host: Host | undefined;
   /** The script context of the current document: messages from any other are not the page's. */
   #context: number | undefined;
   #channel: PageChannel | undefined;
-  #url: string;
   #processId: number | undefined;
   #zoom = 1;
   #withheld: readonly KeyChord[] = [];
-  #state: 'loading' | 'ready' | 'crashed' | 'destroyed' = 'loading';
   /** The next document is the program's wish, not the page's: nobody is asked. */
   #expected = true;
 
   constructor(id: number, options: PageOptions, services: PageServices) {
-    this.id = id;
+    super(id, options.url);
     this.#options = options;
     this.#services = services;
-    this.#url = options.url;
   }
 
-  getURL(): string { return this.#url; }
-  isDestroyed(): boolean { return this.#state === 'destroyed'; }
-  isCrashed(): boolean { return this.#state === 'crashed'; }
-  isLoadingMainFrame(): boolean { return this.#state === 'loading'; }
   getZoomFactor(): number { return this.#zoom; }
 
   getProcessId(): number | undefined {
-    if (this.#processId === undefined && this.#state === 'ready') this.#host?.session.send('Tracing.start', TRACE_OF_FRAMES).then(() => this.#host?.session.tell('Tracing.end', {}), () => {});
+    const session = this.#host?.session;
+    if (this.#processId === undefined && this.state === 'ready') session?.send('Tracing.start', TRACE_OF_FRAMES).then(() => session.tell('Tracing.end', {}), () => {});
     return this.#processId;
   }
 
   send(channel: string, ...args: unknown[]): void {
-    if (this.#state === 'ready') this.#channel?.post({ kind: 'event', channel, args });
+    if (this.state === 'ready') this.#channel?.post({ kind: 'event', channel, args });
   }
 
   reload(): void {
-    this.#requireAlive();
+    this.requireAlive();
     this.#expected = true;
-    this.#state = 'loading';
+    this.state = 'loading';
     this.#freeScript();
     this.#host?.session.tell('Page.reload', {});
   }
 
   setZoomFactor(factor: number): void {
-    this.#requireAlive();
+    this.requireAlive();
     this.#zoom = factor;
     this.#applyZoom();
   }
 
   openDevTools(): void {
-    this.#requireAlive();
+    this.requireAlive();
     this.#host?.browser.root.tell('Target.openDevTools', { targetId: this.#host.targetId });
   }
 
   async offerFiles(paths: readonly string[]): Promise<void> {
-    this.#requireAlive();
+    this.requireAlive();
     await this.#channel?.offerFiles(paths);
   }
 
   async capture(): Promise<Uint8Array> {
-    this.#requireAlive();
+    this.requireAlive();
     if (!this.#host) throw new Error('The page is not shown yet');
     const { data } = await this.#host.session.send('Page.captureScreenshot', { format: 'png' });
     return Uint8Array.fromBase64(data);
   }
 
   forceCrash(): void {
-    this.#requireAlive();
+    this.requireAlive();
     this.#freeScript();
     this.#host?.session.tell('Page.crash', {});
   }
@@ -134,8 +112,10 @@ export class ChromiumPage implements PageContents {
   /** Shows the page in a new window of the browser; its document must not be served before this is done. */
   async attach(browser: Browser, page: BrowserPage): Promise<void> {
     const { session, targetId } = page;
-    const watchdog = new Watchdog(() => session.send('Runtime.evaluate', { expression: '0' }),
-      responsive => (responsive ? this.#responsive : this.#unresponsive).emit());
+    const watchdog = new Watchdog(async () => {
+      // A crashed page never answers, and is no page that hangs.
+      if (!this.isCrashed()) await session.send('Runtime.evaluate', { expression: '0' });
+    }, responsive => (responsive ? this.signals.responsive : this.signals.unresponsive).emit());
     this.#host = { ...page, browser, watchdog };
     session.on('Page.frameNavigated', ({ frame }) => { if (frame.id === targetId) this.#setAddress(frame.url + (frame.urlFragment ?? '')); });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => { if (frameId === targetId) this.#setAddress(url); });
@@ -166,18 +146,18 @@ export class ChromiumPage implements PageContents {
     this.#host?.watchdog.stop();
     this.#host = undefined;
     this.#expected = true;
-    if (this.#state !== 'destroyed') this.#state = 'loading';
+    if (this.state !== 'destroyed') this.state = 'loading';
   }
 
   destroyed(): void {
     this.detach();
-    this.#state = 'destroyed';
+    this.state = 'destroyed';
   }
 
   crashed({ status, errorCode }: Events['Target.targetCrashed']): void {
     this.#documentEnded();
-    this.#state = 'crashed';
-    this.#gone.emit({ reason: status === 'killed' || status === 'oom' ? status : 'crashed', exitCode: errorCode });
+    this.state = 'crashed';
+    this.signals.gone.emit({ reason: status === 'killed' || status === 'oom' ? status : 'crashed', exitCode: errorCode });
   }
 
   /** Whether the window may show the document at this browser address. */
@@ -185,14 +165,14 @@ export class ChromiumPage implements PageContents {
     const { addresses } = this.#services;
     const url = addresses.toCaller(browserUrl);
     const own = addresses.isPage(browserUrl);
-    if (own && (this.#expected || withoutFragment(url) === withoutFragment(this.#url))) return true;
+    if (own && (this.#expected || withoutFragment(url) === withoutFragment(this.url))) return true;
     const navigation = new Navigation(url);
-    this.#navigate.emit(navigation);
+    this.signals.navigate.emit(navigation);
     return own && !navigation.defaultPrevented;
   }
 
-  failed(message: string, browserUrl = this.#url): void {
-    this.#loadFailed.emit({ url: this.#services.addresses.toCaller(browserUrl), message });
+  failed(message: string, browserUrl = this.url): void {
+    this.signals.loadFailed.emit({ url: this.#services.addresses.toCaller(browserUrl), message });
   }
 
   /** A page caught in an endless script hears nothing, not even that it should reload. */
@@ -200,23 +180,19 @@ export class ChromiumPage implements PageContents {
     if (this.#host?.watchdog.silent) this.#host.session.tell('Runtime.terminateExecution', {});
   }
 
-  #requireAlive(): void {
-    if (this.#state === 'destroyed') throw new Error('The page was destroyed');
-  }
-
   #setAddress(browserUrl: string): void {
-    if (browserUrl !== 'about:blank') this.#url = this.#services.addresses.toCaller(browserUrl);
+    if (browserUrl !== 'about:blank') this.url = this.#services.addresses.toCaller(browserUrl);
   }
 
   #documentLoaded(): void {
     // The blank document that every window begins with loads too.
     if (this.#context === undefined) return;
     this.#expected = false;
-    this.#state = 'ready';
+    this.state = 'ready';
     // Without a gesture in the document the browser closes its window unasked.
     this.#host?.session.tell('Runtime.evaluate', { expression: '0', userGesture: true });
     if (this.#zoom !== 1) this.#applyZoom();
-    this.#loaded.emit();
+    this.signals.loaded.emit();
   }
 
   #documentEnded(): void {
@@ -224,7 +200,7 @@ export class ChromiumPage implements PageContents {
     this.#channel = undefined;
     this.#context = undefined;
     this.#processId = undefined;
-    if (this.#state === 'ready') this.#state = 'loading';
+    if (this.state === 'ready') this.state = 'loading';
   }
 
   #answerDialog(type: string): void {
@@ -259,10 +235,10 @@ export class ChromiumPage implements PageContents {
         this.#services.ipc.deliver(message.channel, this.#event(), message.args);
         return;
       case 'key':
-        this.#key.emit(message.input);
+        this.signals.key.emit(message.input);
         return;
       case 'open':
-        this.#openWindow.emit(this.#services.addresses.toCaller(message.url));
+        this.signals.openWindow.emit(this.#services.addresses.toCaller(message.url));
         return;
       case 'path':
         channel.pathOfFile(message.id).catch(() => '').then(path => channel.post({ kind: 'path', id: message.id, path }), () => {});
@@ -281,7 +257,7 @@ export class ChromiumPage implements PageContents {
   }
 
   #event(): { sender: PageContents; senderFrame: { url: string; parent: null } } {
-    return { sender: this, senderFrame: { url: this.#url, parent: null } };
+    return { sender: this, senderFrame: { url: this.url, parent: null } };
   }
 }
 

@@ -1,5 +1,4 @@
-import type { VetoableEvent } from '../event.ts';
-import { allows, Signal } from '../signal.ts';
+import { WindowBase } from '../window-base.ts';
 import type { AppWindow, Bounds, WindowOptions } from '../windows.ts';
 import type { Browser, BrowserPage } from './browser.ts';
 import type { DesktopWindow } from './desktop.ts';
@@ -20,23 +19,11 @@ export interface WindowOwner {
 }
 
 /** Outlives the browser: after a loss the same object is shown in a new window. */
-export class ChromiumWindow implements AppWindow {
+export class ChromiumWindow extends WindowBase implements AppWindow {
   readonly id: number;
   readonly contents: ChromiumPage;
   readonly options: WindowOptions;
-  readonly focusGained = new Signal();
-  readonly focusLost = new Signal();
-  readonly gone = new Signal();
   readonly #owner: WindowOwner;
-  readonly #boundsChanged = new Signal<Bounds>();
-  readonly #firstFrame = new Signal();
-  readonly #close = new Signal<VetoableEvent>();
-  readonly onFocus = this.focusGained.subscribe;
-  readonly onBlur = this.focusLost.subscribe;
-  readonly onBoundsChanged = this.#boundsChanged.subscribe;
-  readonly onFirstFrame = this.#firstFrame.subscribe;
-  readonly onClose = this.#close.subscribe;
-  readonly onClosed = this.gone.subscribe;
 
   #host = Promise.withResolvers<WindowHost>();
   #shown: WindowHost | undefined;
@@ -44,10 +31,10 @@ export class ChromiumWindow implements AppWindow {
   #normalBounds: Bounds;
   #state: WindowState = 'normal';
   #visible: boolean;
-  #painted = false;
   #destroyed = false;
 
   constructor(contents: ChromiumPage, options: WindowOptions, bounds: Bounds, owner: WindowOwner) {
+    super();
     this.id = contents.id;
     this.contents = contents;
     this.options = options;
@@ -56,7 +43,7 @@ export class ChromiumWindow implements AppWindow {
     this.#normalBounds = bounds;
     this.#visible = options.show ?? true;
     contents.closeRequested.subscribe(() => this.close());
-    contents.firstFrame.subscribe(() => this.#framePainted());
+    contents.firstFrame.subscribe(() => this.framePainted());
   }
 
   /** Where the window is shown at present. */
@@ -97,10 +84,6 @@ export class ChromiumWindow implements AppWindow {
     this.#place({ left: x, top: y, width, height });
   }
 
-  close(): void {
-    if (!this.#destroyed && allows(this.#close)) this.destroy();
-  }
-
   destroy(): void {
     if (this.#destroyed) return;
     this.#command(({ browser, page }) => browser.root.send('Target.closeTarget', { targetId: page.targetId }));
@@ -137,7 +120,7 @@ export class ChromiumWindow implements AppWindow {
     this.#state = windowState;
     this.#bounds = now;
     if (windowState === 'normal') this.#normalBounds = now;
-    if (!same) this.#boundsChanged.emit(now);
+    if (!same) this.boundsChanged.emit(now);
   }
 
   #place(bounds: WindowBounds): void {
@@ -150,12 +133,6 @@ export class ChromiumWindow implements AppWindow {
   /** Waits until the window is open; a window that closes meanwhile needs no command any more. */
   #command(run: (host: WindowHost) => unknown): void {
     if (!this.#destroyed) this.#host.promise.then(run).catch(() => {});
-  }
-
-  #framePainted(): void {
-    if (this.#painted) return;
-    this.#painted = true;
-    this.#firstFrame.emit();
   }
 }
 

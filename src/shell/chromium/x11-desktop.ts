@@ -22,8 +22,8 @@ export class X11Desktop implements Desktop {
   readonly #root: number;
   readonly #windowClass: string;
   readonly #windows = new Map<number, X11Window>();
-  /** Top-level windows of any program that were created while one of ours was being opened, with what befell them since. */
-  readonly #created = new Map<number, XEvent[]>();
+  /** While one of our windows is being opened: the top-level windows that any program has created since, with what befell them. */
+  #created: Map<number, XEvent[]> | undefined;
   #turn: Promise<unknown> = Promise.resolve();
 
   private constructor({ client, screen: [screen] }: XDisplay, windowClass: string) {
@@ -56,33 +56,35 @@ export class X11Desktop implements Desktop {
     this.#turn = turn.promise;
     await before;
     try {
-      this.#created.clear();
+      const created = new Map<number, XEvent[]>();
+      this.#created = created;
       const page = await options.open();
-      const id = await this.#findNewest();
+      const id = await this.#findNewest(created.keys());
       const desktop = new X11Window(id, this.#client, options);
       this.#windows.set(id, desktop);
-      for (const event of this.#created.get(id) ?? []) desktop.take(event);
+      for (const event of created.get(id) ?? []) desktop.take(event);
       await this.#decorate(id, options.options);
       return { page, desktop };
     } finally {
+      this.#created = undefined;
       turn.resolve();
     }
   }
 
   #take(event: XEvent): void {
     const { name, wid, overrideRedirect } = event;
-    if (name === 'CreateNotify' && !overrideRedirect) {
+    if (name === 'CreateNotify' && !overrideRedirect && this.#created) {
       this.#created.set(wid, []);
       this.#client.ChangeWindowAttributes(wid, { eventMask: x11.eventMask.StructureNotify | x11.eventMask.FocusChange });
     }
     const window = this.#windows.get(wid);
     if (window) window.take(event);
-    else this.#created.get(wid)?.push(event);
+    else this.#created?.get(wid)?.push(event);
     if (name === 'DestroyNotify') this.#windows.delete(wid);
   }
 
-  async #findNewest(): Promise<number> {
-    for (const id of [...this.#created.keys()].toReversed()) {
+  async #findNewest(created: Iterable<number>): Promise<number> {
+    for (const id of [...created].toReversed()) {
       if ((await this.#property(id, 'WM_CLASS')).includes(`${this.#windowClass}\0`)) return id;
     }
     throw new Error('The new window did not appear on the display');
