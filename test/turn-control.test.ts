@@ -57,6 +57,28 @@ test('words that come while a tool runs wait for it, and reach the same turn', a
   expect([await times('In francs, please'), await times('Add up the invoices')]).toEqual([1, 1]);
 });
 
+test('a message waits for the end of a turn, and one that is written while an agent is stopped in its start is not lost', async () => {
+  const go = join(home.folder, 'go-on');
+  model.script({ text: 'I count.', run: `until [ -e ${go} ]; do sleep 0.1; done` }, { text: 'There are nine.' }, { text: 'The taxes are paid.' });
+  await say(page, 'Count the invoices');
+  await conversation.getByText('I count.').waitFor();
+  await page.getByRole('textbox', { name: 'Message' }).fill('Then the taxes');
+  await page.getByRole('button', { name: 'Send next' }).click();
+  await page.getByText('Sent when this turn has ended').waitFor();
+  writeFileSync(go, '');
+  await conversation.getByText('The taxes are paid.').waitFor();
+  expect(model.lastRequest.text).toMatch(/There are nine\..*Then the taxes/);
+  await isDone();
+
+  model.script({ text: 'The fines are paid.' });
+  await say(page, 'Pay the fees');
+  await page.getByRole('button', { name: 'Stop' }).click();
+  await say(page, 'I mean the fines');
+  await conversation.getByText('The fines are paid.').waitFor();
+  await isDone();
+  expect([await times('Pay the fees'), await times('I mean the fines')]).toEqual([1, 1]);
+});
+
 test('a stopped turn can be undone without what the user saved during it, and the talk goes on', async () => {
   const [mine, theirs] = ['mine.txt', 'theirs.txt'].map((name) => join(folder, name)) as [string, string];
   writeFileSync(mine, 'before\n');
