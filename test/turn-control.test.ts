@@ -38,6 +38,14 @@ afterAll(async () => {
 });
 
 const isDone = () => page.getByRole('button', { name: 'Send' }).waitFor();
+/** How a process was started; nothing once it has ended. */
+function commandOf(pid: number): string {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');
+  } catch {
+    return '';
+  }
+}
 /** How often the reader sees a text. */
 const times = async (text: string) => (await conversation.innerText()).split(text).length - 1;
 
@@ -111,6 +119,21 @@ test('a stopped turn can be undone without what the user saved during it, and th
   await conversation.getByText('We can talk again.').waitFor();
   expect(model.lastRequest.text).toContain('Change their file');
   await isDone();
+});
+
+test('what an agent started is listed, and stops with all that it started itself', async () => {
+  model.script({ text: 'I start the server.', run: 'sh -c "sleep 3601 & sleep 3602; true"' }, { text: 'Somebody ended it.' });
+  await say(page, 'Start the server');
+  await page.getByRole('tab', { name: 'Tasks' }).click();
+  const started = page.getByRole('region', { name: 'Started in this thread' }).locator('.runner');
+  const shell = started.filter({ hasText: 'sh -c "sleep 3601 & sleep 3602; true"' }).last();
+  await started.filter({ hasText: /^sleep 3601/ }).waitFor();
+  await app.screenshot('tasks-of-an-agent');
+  await shell.getByRole('button', { name: 'Stop' }).click();
+  await conversation.getByText('Somebody ended it.').waitFor();
+  await expect.poll(() => home.processes().filter((pid) => commandOf(pid).startsWith('sleep 360'))).toEqual([]);
+  await isDone();
+  await page.getByRole('tab', { name: 'Changes' }).click();
 });
 
 test('another model goes on where the first one was, also after the conversation was summarised', async () => {
