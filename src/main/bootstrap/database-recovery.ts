@@ -1,14 +1,17 @@
-import { constants } from 'node:fs';
+import { constants, statSync } from 'node:fs';
 import { copyFile, link, mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
+import { DAMAGE_MARK } from '../database/database.ts';
+import { DatabaseMaintenance } from '../database/database-maintenance.ts';
 import { BACKUP_NAME, listBackups } from '../database/periodic-maintenance.ts';
-import { sqliteCode } from '../database/sqlite-errors.ts';
+import { isDamage } from '../database/sqlite-errors.ts';
 import { errorCode } from '../storage/config-files.ts';
+import { Logger } from '../system/logger.ts';
 
-const SQLITE_CORRUPT = 11;
-const SQLITE_NOTADB = 26;
+/** Where a copy is made before it takes the database's place. */
+const copyOf = (databasePath: string): string => `${databasePath}.restore-tmp`;
 
 export interface DatabaseBackup {
   path: string;
@@ -17,8 +20,7 @@ export interface DatabaseBackup {
 
 /** Whether the database did not open because its content is damaged, and not for want of rights or space. */
 export function isDamagedDatabase(error: unknown): boolean {
-  const code = sqliteCode(error instanceof Error && error.cause ? error.cause : error);
-  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB;
+  return isDamage(error instanceof Error && error.cause ? error.cause : error);
 }
 
 export function findNewestWholeBackup(databasePath: string): DatabaseBackup | undefined {
@@ -26,20 +28,41 @@ export function findNewestWholeBackup(databasePath: string): DatabaseBackup | un
   return path === undefined ? undefined : { path, createdAt: Number(BACKUP_NAME.exec(basename(path))?.[1]) };
 }
 
-/** Puts a copy of the backup in the database's place. The damaged files are kept: answers their folder. */
-export async function restoreDatabase(databasePath: string, backup: DatabaseBackup): Promise<string> {
-  const copy = `${databasePath}.restore-tmp`;
-  await copyFile(backup.path, copy);
+/** Copies all that the damaged file holds, where every table of it can still be read. Answers the copy. */
+export async function rescueDatabase(databasePath: string): Promise<string | undefined> {
+  if (!statSync(databasePath, { throwIfNoEntry: false })?.size) return undefined;
+  const copy = copyOf(databasePath);
+  const maintenance = new DatabaseMaintenance(databasePath, Logger);
+  maintenance.start();
+  try {
+    const outcome = await maintenance.recoverTo(copy);
+    if (outcome.ok) return copy;
+    Logger.info('The damaged database can\'t be copied whole', { error: outcome.error });
+    // With more room it may succeed, which is better than any backup.
+    if (outcome.error.endsWith('is full')) throw Object.assign(new Error(outcome.error), { code: 'ENOSPC' });
+    return undefined;
+  } finally {
+    await maintenance.stop();
+  }
+}
+
+/** Puts a copy of the source in the database's place, or leaves that to a new one. The damaged files are kept. */
+export async function replaceDatabase(databasePath: string, source: string | undefined): Promise<void> {
+  const copy = copyOf(databasePath);
+  if (source !== undefined && source !== copy) await copyFile(source, copy);
   const aside = join(dirname(databasePath), 'damaged', String(Date.now()));
   await mkdir(aside, { recursive: true, mode: 0o700 });
   const asideOf = (path: string) => join(aside, basename(path));
-  for (const log of [`${databasePath}-wal`, `${databasePath}-shm`]) {
-    await rename(log, asideOf(log)).catch(unlessMissing);
+  for (const ending of ['-wal', '-shm', DAMAGE_MARK]) {
+    await rename(databasePath + ending, asideOf(databasePath + ending)).catch(unlessMissing);
+  }
+  if (source === undefined) {
+    await rename(databasePath, asideOf(databasePath));
+    return;
   }
   // The place is never empty: a start in that moment would begin with a new database.
   await link(databasePath, asideOf(databasePath)).catch(() => copyFile(databasePath, asideOf(databasePath), constants.COPYFILE_EXCL));
   await rename(copy, databasePath);
-  return aside;
 }
 
 function isWhole(path: string): boolean {

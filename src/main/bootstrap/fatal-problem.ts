@@ -3,8 +3,11 @@ import { basename, dirname, join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
 import { formatDateTime } from '../../lib/date-format.ts';
 import { BrowserMissingError } from '../../shell/index.ts';
+import type { Database } from '../database/database.ts';
+import { isDiskFull } from '../database/sqlite-errors.ts';
 import { CorruptFileError, errorCode, getConfigRoot } from '../storage/config-files.ts';
-import { findNewestWholeBackup, isDamagedDatabase, restoreDatabase } from './database-recovery.ts';
+import type { InstanceRegistry } from '../system/instance-registry.ts';
+import { findNewestWholeBackup, isDamagedDatabase, replaceDatabase, rescueDatabase } from './database-recovery.ts';
 
 /** A way back that the app can go by itself. */
 export interface Repair {
@@ -12,6 +15,13 @@ export interface Repair {
   /** It loses nothing, so it may also be done unasked. */
   harmless?: boolean;
   run(): Promise<'restart' | 'continue'>;
+}
+
+/** The stores that did not open. */
+export interface FailedStores {
+  databasePath: string;
+  database: Pick<Database, 'close'>;
+  instances: Pick<InstanceRegistry, 'hasOtherLiveInstance'>;
 }
 
 /** Why the app can't go on, for the person in front of it. */
@@ -26,7 +36,8 @@ export interface FatalProblem {
 export function describeFatalProblem(error: unknown): FatalProblem {
   const text = error instanceof Error ? error.message : String(error);
   if (error instanceof BrowserMissingError) return { message: `${APP_NAME} could not open its window.`, detail: text, noUpdateHelps: true };
-  switch (errorCode(error)) {
+  const cause = error instanceof Error && error.cause ? error.cause : error;
+  switch (isDiskFull(cause) ? 'ENOSPC' : errorCode(cause)) {
     case 'EACCES':
     case 'EROFS':
     case 'EPERM':
@@ -44,24 +55,43 @@ export function describeFatalProblem(error: unknown): FatalProblem {
   }
 }
 
-/** A damaged database can be replaced by its newest backup that is whole, and a damaged file of settings by the usual ones. */
-export function describeStoreFailure(error: unknown, databasePath: string): FatalProblem {
-  if (error instanceof CorruptFileError) return describeCorruptFile(error, join(dirname(databasePath), 'damaged'));
-  const backup = isDamagedDatabase(error) ? findNewestWholeBackup(databasePath) : undefined;
-  if (!backup) return describeFatalProblem(error);
-  return {
-    message: `The database of ${APP_NAME} is damaged.`,
+const DAMAGED = `The database of ${APP_NAME} is damaged.`;
+
+/** A damaged database can be replaced by what is left of it or by a backup, and a damaged file of settings by the usual ones. */
+export async function describeStoreFailure(error: unknown, stores: FailedStores): Promise<FatalProblem> {
+  if (error instanceof CorruptFileError) return describeCorruptFile(error, join(dirname(stores.databasePath), 'damaged'));
+  return isDamagedDatabase(error) ? await describeDamage(stores).catch(describeFatalProblem) : describeFatalProblem(error);
+}
+
+async function describeDamage({ databasePath, database, instances }: FailedStores): Promise<FatalProblem> {
+  if (instances.hasOtherLiveInstance()) {
+    return { message: DAMAGED, noUpdateHelps: true, detail: `Another ${APP_NAME} still uses it. Quit that one, then choose "Restart" to repair the database.` };
+  }
+  await database.close();
+  const name = basename(databasePath);
+  const repairWith = (label: string, source: string | undefined, detail: string): FatalProblem => ({
+    message: DAMAGED,
     noUpdateHelps: true,
-    detail: `The newest backup is of ${formatDateTime(backup.createdAt)}. "Restore backup" puts it in place and starts ${APP_NAME} again; `
-      + `what was saved later is missing then. The damaged ${basename(databasePath)} is kept in ${dirname(databasePath)}/damaged.`,
+    detail: `${detail} The damaged ${name} is kept in ${dirname(databasePath)}/damaged.`,
     repair: {
-      label: 'Restore backup',
+      label,
       async run() {
-        await restoreDatabase(databasePath, backup);
+        await replaceDatabase(databasePath, source);
         return 'restart';
       },
     },
-  };
+  });
+  const rescued = await rescueDatabase(databasePath);
+  if (rescued !== undefined) return repairWith('Repair', rescued, `Everything in it can still be read. "Repair" puts a sound copy in its place and starts ${APP_NAME} again.`);
+  const backup = findNewestWholeBackup(databasePath);
+  if (!backup) return repairWith('Start anew', undefined, `There is no backup of it. "Start anew" begins with an empty one; the files of your projects stay as they are.`);
+  return repairWith('Restore backup', backup.path, `The newest backup is of ${formatDateTime(backup.createdAt)}. "Restore backup" puts it in place and starts ${APP_NAME} again; `
+    + 'what was saved later is missing then.');
+}
+
+/** Met while the app runs, which may go on with what can be read. */
+export function describeDamageAtWork(): FatalProblem {
+  return { message: DAMAGED, noUpdateHelps: true, detail: 'Some of what it holds can\'t be read any more. "Restart" looks into it and offers a way to repair it.' };
 }
 
 function describeCorruptFile({ path, message }: CorruptFileError, aside: string): FatalProblem {

@@ -4,12 +4,13 @@ import { createExternal } from '../../shell/external.ts';
 import { hasDisplay } from '../../shell/display.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
 import { SessionBus } from '../../shell/session-bus.ts';
+import { AppToasts } from '../system/app-toasts.ts';
 import { Logger } from '../system/logger.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { bootDataGate } from './boot-gate.ts';
 import { createBootstrapState } from './boot-state.ts';
 import { createDesktopLife } from './desktop-life.ts';
-import { describeStoreFailure } from './fatal-problem.ts';
+import { describeDamageAtWork, describeStoreFailure } from './fatal-problem.ts';
 import { PostPaintBoot } from './post-paint-boot.ts';
 import { startNotifications } from './notification-services.ts';
 import { startPowerServices } from './power-services.ts';
@@ -55,10 +56,16 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
     openDataStores(services),
   ]);
   if (storeFailure) {
-    await recover(storeFailure.error, describeStoreFailure(storeFailure.error, services.databasePath));
+    await recover(storeFailure.error, await describeStoreFailure(storeFailure.error, services));
     return;
   }
   Logger.info(`${APP_NAME} main process initialized`);
+  services.database.watch({
+    damaged: (error) => void recover(error, describeDamageAtWork()),
+    diskFull: () => new AppToasts(shell.windows).broadcastAppToast({
+      id: 'disk-full', type: 'error', message: `The disk is full, and ${APP_NAME} can't save what you do. Free some space.`,
+    }),
+  });
   // Only from here on can there be turns that a quit stops on purpose.
   pipeline.add('before', 'clean-shutdown marker', () => state.cleanShutdownStore?.record());
 

@@ -82,12 +82,14 @@ function createPrivateFile(path: string): void {
 export class DatabaseConnection implements StatementExecutor {
   readonly #path: string;
   readonly #logger: Log;
+  readonly #onFailure: (error: unknown) => void;
   #handle: DatabaseSync | undefined;
   #executor: StatementExecutor | undefined;
 
-  constructor(path: string, logger: Log) {
+  constructor(path: string, logger: Log, onFailure: (error: unknown) => void) {
     this.#path = path;
     this.#logger = logger;
+    this.#onFailure = onFailure;
   }
 
   open(): void {
@@ -158,6 +160,7 @@ export class DatabaseConnection implements StatementExecutor {
       return work();
     } catch (error) {
       this.#logger.error(`Database.${operation} failed`, { ...(sql === undefined ? {} : { sql }), error: errorText(error) });
+      this.#onFailure(error);
       throw error;
     }
   }

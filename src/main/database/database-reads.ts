@@ -10,23 +10,28 @@ import type { BoundedRows } from './bounded-query.ts';
 import { errorText, MEMORY_PATH } from './database-connection.ts';
 import { workerStartData } from './database-maintenance.ts';
 import { runProviderDeltaSync } from './provider-delta-sync.ts';
+import { DamagedDatabaseError } from './sqlite-errors.ts';
 import { DatabaseWorker } from './worker-client.ts';
 import type { CreateWorker } from './worker-client.ts';
 
 const FIRST_QUICK_CHECK_MS = 10 * 60_000;
 const QUICK_CHECK_INTERVAL_MS = 86_400_000;
+/** The check also fails where it could not run, or where a value breaks a rule of its table. */
+const DAMAGE_FOUND = /malformed|^\*\*\* in database|^Tree \d/;
 
 /** Owns the worker with the read-only connection, whose reads never wait behind maintenance or writes. */
 export class DatabaseAsyncReads {
   readonly #path: string;
   readonly #logger: Log;
+  readonly #onDamage: (error: unknown) => void;
   readonly #createWorker: CreateWorker | undefined;
   #worker: DatabaseWorker | undefined;
   #quickCheckTimer: NodeJS.Timeout | undefined;
 
-  constructor(path: string, logger: Log, createWorker?: CreateWorker) {
+  constructor(path: string, logger: Log, onDamage: (error: unknown) => void, createWorker?: CreateWorker) {
     this.#path = path;
     this.#logger = logger;
+    this.#onDamage = onDamage;
     this.#createWorker = createWorker;
   }
 
@@ -62,6 +67,7 @@ export class DatabaseAsyncReads {
     const answer = await worker.integrityCheck(true);
     if (answer.ok) this.#logger.info(`Database maintenance: quick_check: ${answer.text}`);
     else this.#logger.error('Database maintenance: quick_check failed', { error: answer.error });
+    if (!answer.ok && DAMAGE_FOUND.test(answer.error)) this.#onDamage(new DamagedDatabaseError(answer.error));
     if (this.#worker === worker) this.#scheduleQuickCheck(worker, QUICK_CHECK_INTERVAL_MS);
   }
 }

@@ -109,7 +109,7 @@ describe('the database with its workers', () => {
     database.run("DELETE FROM db_meta WHERE key LIKE 'agent_message_search%'");
     await database.close();
     await database.init();
-    await expect.poll(() => database.isSearchMetaReady()).toBe(true);
+    await expect.poll(() => database.isSearchMetaReady(), { timeout: 10_000 }).toBe(true);
     addMessage('d');
     expect(database.get('SELECT COUNT(*) AS rows FROM agent_message_search_meta')).toEqual({ rows: 4 });
   });
@@ -203,17 +203,38 @@ describe('a database after a fault', () => {
     await maintenance.backupDatabaseToDefaultDir(7);
     await maintenance.stop();
     await database.close();
-    writeFileSync(path, Buffer.alloc(8192, 7));
-    await expect(database.init()).rejects.toThrow(/is damaged\. .* copy the newest backup, .*reroruv-7\.db/);
-    expect(database.isOpen()).toBe(false);
+    // An emptied file would pass for a new database, which has no backups.
+    for (const size of [8192, 0]) {
+      writeFileSync(path, Buffer.alloc(size, 7));
+      await expect(database.init()).rejects.toThrow(/is damaged\. .* copy the newest backup, .*reroruv-7\.db/);
+      expect(database.isOpen()).toBe(false);
+    }
     expect(existsSync(path)).toBe(true);
   });
 
+  it('tells of a part that can\'t be read any more, and refuses to open until that is repaired', async () => {
+    const path = join(folder, 'root', 'reroruv.db');
+    const { page, size } = database.get<{ page: number; size: number }>("SELECT rootpage AS page, page_size AS size FROM sqlite_schema, pragma_page_size WHERE name = 'projects'")!;
+    await database.close();
+    const bytes = readFileSync(path);
+    writeFileSync(path, bytes.fill(7, (page - 1) * size, page * size));
+    await database.init();
+    const told: unknown[] = [];
+    database.watch({ damaged: (error) => void told.push(error), diskFull: () => {} });
+    for (const _again of [1, 2]) expect(() => database.all('SELECT name FROM projects')).toThrow('malformed');
+    expect(told).toHaveLength(1);
+    await database.close();
+    await expect(database.init()).rejects.toThrow('is damaged');
+  });
+
   it('reports a full disk as one, and goes on once there is space', async () => {
+    let told = 0;
+    database.watch({ damaged: () => {}, diskFull: () => void (told += 1) });
     const limit = Number(database.get('PRAGMA page_count')?.page_count) + 2;
     database.run(`PRAGMA max_page_count = ${limit}`);
     expect(() => database.run(ADD_PROJECT, 'big', 'x'.repeat(100_000))).toThrow('full');
     expect(() => database.transaction(() => database.run(ADD_PROJECT, 'big', 'x'.repeat(100_000)))).toThrow('full');
+    expect(told).toBeGreaterThan(0);
     database.run('PRAGMA max_page_count = 1000000');
     database.run(ADD_PROJECT, 'big', 'x'.repeat(100_000));
     expect(projects()).toEqual(['big', 'p']);

@@ -1,3 +1,4 @@
+import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import type {
@@ -15,8 +16,11 @@ import { DatabaseAsyncReads, DatabaseQueries } from './database-reads.ts';
 import type { CheckpointSummariesResult, MessagesResult, TranscriptExport } from './database-reads.ts';
 import { DatabaseWrites } from './database-writes.ts';
 import { AgentMessageSearchMirror } from './message-search-mirror.ts';
+import { fts, integrity } from './maintenance-operations.ts';
 import { applyDatabaseSchema, runLedgerMigrations } from './migrations/schema-upgrade.ts';
 import { describeOpenFailure } from './open-failure.ts';
+import { listBackups } from './periodic-maintenance.ts';
+import { DamagedDatabaseError, isDamage, isDiskFull } from './sqlite-errors.ts';
 import type { LedgerStep, UsagePricing } from './usage-ledger-repairs.ts';
 import type { CreateWorker } from './worker-client.ts';
 import type { WorkerOutcome } from './worker-protocol.ts';
@@ -27,6 +31,16 @@ export interface DatabaseOptions {
   /** Prices for the usage of older files. */
   pricing?: UsagePricing;
 }
+
+export interface DatabaseWatcher {
+  /** Part of the file can't be read any more. Told once. */
+  damaged(error: unknown): void;
+  /** Something could not be saved for want of space. */
+  diskFull(): void;
+}
+
+/** Lies beside a file in which damage was met, until a start has looked into it. */
+export const DAMAGE_MARK = '-damaged';
 
 /**
  * The app's database. `run`, `get`, `all`, `prepare` and `transaction` block the main thread and are for small statements;
@@ -43,6 +57,8 @@ export class Database implements StatementExecutor {
   readonly #writes: DatabaseWrites;
   readonly #searchMirror: AgentMessageSearchMirror;
   #closing = false;
+  #damage: unknown;
+  #watcher: DatabaseWatcher | undefined;
   /** What `init` started and did not wait for. */
   #backgroundWork: Promise<unknown> = Promise.resolve();
 
@@ -50,9 +66,9 @@ export class Database implements StatementExecutor {
     this.#path = path;
     this.#logger = logger;
     this.#pricing = pricing;
-    this.#connection = new DatabaseConnection(path, logger);
+    this.#connection = new DatabaseConnection(path, logger, error => this.#noteFailure(error));
     this.#maintenance = new DatabaseMaintenance(path, logger, createWorker);
-    this.#asyncReads = new DatabaseAsyncReads(path, logger, createWorker);
+    this.#asyncReads = new DatabaseAsyncReads(path, logger, error => this.#noteDamage(error), createWorker);
     const worker = () => this.#maintenance.getWorker();
     this.#queries = new DatabaseQueries({
       maintenanceWorker: worker,
@@ -99,6 +115,12 @@ export class Database implements StatementExecutor {
 
   isOpen(): boolean {
     return this.#connection.isOpen();
+  }
+
+  /** Who tells the person of troubles that only they can end. */
+  watch(watcher: DatabaseWatcher): void {
+    this.#watcher = watcher;
+    if (this.#damage !== undefined) watcher.damaged(this.#damage);
   }
 
   /** For threads with a connection of their own; nothing for a database in memory. */
@@ -218,12 +240,47 @@ export class Database implements StatementExecutor {
 
   #openWithSchema(): LedgerStep[] {
     try {
+      this.#refuseEmptiedFile();
       this.#connection.open();
-      return applyDatabaseSchema(this.#connection.raw(), { logger: this.#logger, pricing: this.#pricing }).ledgerMigrations;
+      const { ledgerMigrations } = applyDatabaseSchema(this.#connection.raw(), { logger: this.#logger, pricing: this.#pricing });
+      this.#lookIntoDamage();
+      return ledgerMigrations;
     } catch (error) {
       this.#connection.close();
       throw describeOpenFailure(error, this.#path, this.#maintenance.backupDirectory());
     }
+  }
+
+  /** An empty file would pass for a new database, but one with backups has lost its content. */
+  #refuseEmptiedFile(): void {
+    if (statSync(this.#path, { throwIfNoEntry: false })?.size !== 0 || listBackups(this.#maintenance.backupDirectory()).length === 0) return;
+    throw new DamagedDatabaseError('the file is empty');
+  }
+
+  /** Search indexes are built anew without a question; for anything else a person chooses the way out. */
+  #lookIntoDamage(): void {
+    const mark = this.#path + DAMAGE_MARK;
+    if (!existsSync(mark)) return;
+    fts(this.#connection.raw(), 'rebuild');
+    const found = integrity(this.#connection.raw(), true);
+    if (!found.ok) throw new DamagedDatabaseError(found.text);
+    rmSync(mark);
+  }
+
+  #noteFailure(error: unknown): void {
+    if (isDamage(error)) this.#noteDamage(error);
+    else if (isDiskFull(error)) this.#watcher?.diskFull();
+  }
+
+  #noteDamage(error: unknown): void {
+    if (this.#damage !== undefined) return;
+    this.#damage = error;
+    try {
+      if (this.#path !== MEMORY_PATH) writeFileSync(this.#path + DAMAGE_MARK, '', { mode: 0o600 });
+    } catch (failure) {
+      this.#logger.error('Damage of the database could not be noted for the next start', { error: errorText(failure) });
+    }
+    this.#watcher?.damaged(error);
   }
 
   /** A ledger that can't be rebuilt now keeps working as it was, and the next start tries again. */

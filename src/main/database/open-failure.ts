@@ -3,15 +3,13 @@ import { APP_NAME } from '../../lib/brand.ts';
 import { errorCode } from '../storage/config-files.ts';
 import { errorText } from './database-connection.ts';
 import { listBackups } from './periodic-maintenance.ts';
-import { sqliteCode } from './sqlite-errors.ts';
+import { isDamage, sqliteCode } from './sqlite-errors.ts';
 
 const SQLITE_BUSY = 5;
 const SQLITE_READONLY = 8;
 const SQLITE_IOERR = 10;
-const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
 const SQLITE_CANTOPEN = 14;
-const SQLITE_NOTADB = 26;
 
 /** Says what a person can do about a database that does not open. */
 export function describeOpenFailure(error: unknown, path: string, backupDir: string): Error {
@@ -21,6 +19,7 @@ export function describeOpenFailure(error: unknown, path: string, backupDir: str
 function advice(error: unknown, path: string, backupDir: string): string {
   if (errorCode(error) === 'ENOSPC') return fullDisk(path);
   if (errorCode(error) === 'EACCES' || errorCode(error) === 'EROFS') return noAccess(path);
+  if (isDamage(error)) return damaged(path, backupDir);
   switch (sqliteCode(error)) {
     case SQLITE_FULL:
       return fullDisk(path);
@@ -31,9 +30,6 @@ function advice(error: unknown, path: string, backupDir: string): string {
       return `Another program keeps the database ${path} locked. Quit every other ${APP_NAME}, then start again.`;
     case SQLITE_IOERR:
       return `The disk could not read or write the database ${path}. Check the disk, then start again.`;
-    case SQLITE_CORRUPT:
-    case SQLITE_NOTADB:
-      return damaged(path, backupDir);
     default:
       return `The database ${path} could not be opened.`;
   }

@@ -1,5 +1,12 @@
 const SQLITE_BUSY = 5;
+const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
+const SQLITE_NOTADB = 26;
+
+/** Damage that a check has found. */
+export class DamagedDatabaseError extends Error {
+  readonly errcode = SQLITE_CORRUPT;
+}
 
 /** SQLite's own result code, without the detail that its extended codes carry in the upper bytes. */
 export function sqliteCode(error: unknown): number | undefined {
@@ -12,4 +19,9 @@ export function isDatabaseBusy(error: unknown): boolean {
 
 export function isDiskFull(error: unknown): boolean {
   return sqliteCode(error) === SQLITE_FULL;
+}
+
+export function isDamage(error: unknown): boolean {
+  const code = sqliteCode(error);
+  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB;
 }
