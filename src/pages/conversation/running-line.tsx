@@ -61,7 +61,7 @@ function Standstill({ thread, status, conversation, turn }: { thread: Thread; st
   const retry = () => void notices.attempt(() => api.invoke('agent:retry', thread.projectId, thread.id));
   return (
     <Strip mark={paused ? 'pause' : broken ? 'stop' : 'fail'}>
-      <span className="now cut" title={issue?.rawError ?? reason}>{reason}{paused && again && ` Goes on by itself at ${atTime(again)}.`}</span>
+      <span className="now reason" title={issue?.rawError ?? reason}>{reason}{paused && again && ` Goes on by itself at ${atTime(again)}.`}</span>
       <span className="push" />
       {status?.state === 'error' && <button type="button" className="quiet" onClick={dismiss}>Dismiss</button>}
       {paused && issue && isUsageResetWaitIssue(issue) && <SavedReset thread={thread} />}
