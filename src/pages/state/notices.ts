@@ -9,6 +9,16 @@ export interface Notice {
   action?: { label: string; run: () => void };
 }
 
+/** A failure that comes with the way out of it. */
+export class FailureWithStep extends Error {
+  readonly action: NonNullable<Notice['action']>;
+
+  constructor(message: string, action: NonNullable<Notice['action']>) {
+    super(message);
+    this.action = action;
+  }
+}
+
 const INFO_MS = 6_000;
 
 /** Short news that belongs to no place on the page. Errors, and what takes longer to read, stay until they are closed. */
@@ -37,7 +47,7 @@ export class Notices {
   }
 
   fail(error: unknown): void {
-    this.add({ kind: 'error', message: sentenceOf(error) });
+    this.add({ kind: 'error', message: sentenceOf(error), ...(error instanceof FailureWithStep && { action: error.action }) });
   }
 }
 

@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { NotificationClick } from '../../lib/types/notification.ts';
-import type { Thread, ThreadAddress, ThreadSettings } from '../../lib/types/thread.ts';
+import { INBOX_PROJECT_ID, type Thread, type ThreadAddress, type ThreadSettings } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { followAppearance } from './appearance.ts';
@@ -13,7 +13,7 @@ import { Harnesses } from './harnesses.ts';
 import { HeldSteers } from './held-steers.ts';
 import { Navigation } from './navigation.ts';
 import { NotedThreads } from './noted-threads.ts';
-import { Notices, sentenceOf } from './notices.ts';
+import { FailureWithStep, Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
 import { Outbox } from './outbox.ts';
 import { Pauses } from './pauses.ts';
@@ -182,7 +182,7 @@ export class Workspace {
   }
 
   /** An untouched thread of the project serves as the new one: empty threads would pile up. */
-  async newThread(projectId = this.openThread()?.projectId ?? this.projects.list.get()?.[0]?.id, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID): Promise<void> {
+  async newThread(projectId = this.#projectAtHand(), scopeBucketId = DEFAULT_SCOPE_BUCKET_ID): Promise<void> {
     if (!projectId) return this.openFolder();
     const untouched = this.threads.ofProject(projectId).find(thread => isUntouched(thread) && (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId);
     const settings = this.#settingsForNew(projectId);
@@ -190,6 +190,16 @@ export class Workspace {
     if (untouched?.settings && settings && this.#isGone(untouched.settings)) await this.threads.changeSettings(untouched, settings);
     const thread = untouched ?? await this.threads.create({ projectId, providerId, ...(settings && { settings }), ...(scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }) });
     if (thread) this.navigation.openThread(thread.id);
+  }
+
+  /** A conversation without a project. */
+  newChat(): Promise<void> {
+    return this.newThread(INBOX_PROJECT_ID);
+  }
+
+  #projectAtHand(): string | undefined {
+    const open = this.openThread()?.projectId;
+    return open && open !== INBOX_PROJECT_ID ? open : this.projects.list.get()?.[0]?.id;
   }
 
   /** Goes to the thread that has waited longest, or to the next one after the open thread. */
@@ -215,7 +225,9 @@ export class Workspace {
     // Agents that were found a moment ago may have been missing when their models were asked for.
     for (let asked = 0; asked < 2 && !this.catalogs.list.get().length; asked += 1) await this.catalogs.load(thread.projectId);
     const settled = await this.settleModel(thread);
-    if (!settled.settings?.modelId) throw new Error('No agent is ready for this message. Install one or sign in to one under Settings, Harnesses.');
+    if (!settled.settings?.modelId) {
+      throw new FailureWithStep('No agent is ready for this message. Install one or sign in to one.', { label: 'Show the agents', run: () => this.navigation.openSettings('harnesses') });
+    }
     return settled;
   }
 

@@ -1,13 +1,15 @@
 import { X } from 'lucide-react';
+import { createPortal } from 'react-dom';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from './mark.tsx';
 
+/** Beside the page and not in it: a dialog hides the page, and what it did wrong must be seen and closed in front of it. */
 export function NoticeList() {
   const { notices } = useWorkspace();
   const list = useStore(notices.list);
-  return (
-    <div className="notices" role="log" aria-label="Notices">
+  return createPortal(
+    <div className="notices" role="log" aria-live="polite" aria-label="Notices">
       {list.map(notice => (
         <div key={notice.id} className="notice" role={notice.kind === 'error' ? 'alert' : 'status'}>
           <Mark name={notice.kind === 'error' ? 'fail' : 'done'} />
@@ -16,6 +18,7 @@ export function NoticeList() {
           <button type="button" className="icon" aria-label="Close" onClick={() => notices.dismiss(notice.id)}><X className="i" /></button>
         </div>
       ))}
-    </div>
+    </div>,
+    document.body,
   );
 }
