@@ -1,3 +1,4 @@
+import { parseJson } from '../../lib/parse-json.ts';
 import type { CliParseResult, CliTurnCommand } from '../../lib/types/driver.ts';
 import type { CliSessionRecord } from './cli-session.ts';
 
@@ -64,12 +65,4 @@ export function recoverJsonValue(line: string): unknown {
 
 function trimLine(line: string): string {
   return line.replace(/^\r+/, '').trimEnd();
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '../../lib/parse-json.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { runProgram } from '../system/run-program.ts';
 import { resolveExecutablePathAsync } from './executable-path.ts';
@@ -259,12 +260,4 @@ export function decodeWslOutput(bytes: Buffer): string {
 export function validateHarnessHomePath(path: string): void {
   const isSafe = path !== '' && !/[\\\0]/.test(path) && path.split('/').every((name) => name !== '' && name !== '.' && name !== '..');
   if (!isSafe) throw new Error(`Not a path inside the home folder: ${path}`);
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '../../lib/parse-json.ts';
 import { isRecord } from '../../lib/validation.ts';
 
 export type HandoffOperation = 'release-run' | 'release-idle-codex-thread';
@@ -65,12 +66,4 @@ function isRequestId(value: unknown): value is string {
 
 function isStatus(value: unknown): value is HandoffStatus {
   return STATUSES.includes(value);
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '../../lib/parse-json.ts';
 import type { EngineEvent } from '../../lib/types/agent-event.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -65,12 +66,4 @@ export function parseThreadBatch(value: unknown): ThreadChangeBatch | undefined 
 
 function textOrEmpty(value: unknown): string {
   return typeof value === 'string' ? value : '';
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '../../lib/parse-json.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { CheckpointUpdatedEvent } from '../../lib/types/agent-event.ts';
 import { parseThreadBatch } from './instance-bus-frame.ts';
@@ -55,12 +56,4 @@ function parseCheckpointNotice(value: unknown): CheckpointNotice | undefined {
   if (type !== 'checkpoint.updated' || typeof sessionId !== 'string' || typeof projectId !== 'string') return undefined;
   if (typeof threadId !== 'string' || typeof checkpointId !== 'string') return undefined;
   return { id: value.id, emittedAt: value.emittedAt, event: { type, sessionId, projectId, threadId, checkpointId } };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

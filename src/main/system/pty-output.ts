@@ -72,144 +72,123 @@ export class TerminalText {
   }
 }
 
-/** Paces a shell: in time, and by what the page has not drawn yet, so that whoever interrupts a flood sees it end. */
-export class PtyOutputCoalescer {
+/** Sends a terminal's text to a page, and counts what that has not drawn yet. */
+abstract class PacedOutput {
+  protected readonly text: TerminalText;
+  protected outstanding = 0;
+  protected timer: NodeJS.Timeout | undefined;
+  protected disposed = false;
   readonly #process: PausableProcess;
   readonly #send: SendOutput;
-  readonly #text: TerminalText;
-  #outstanding = 0;
-  #timer: NodeJS.Timeout | undefined;
   #paused = false;
-  #disposed = false;
 
   constructor(process: PausableProcess, send: SendOutput, text = new TerminalText()) {
     this.#process = process;
     this.#send = send;
-    this.#text = text;
+    this.text = text;
   }
 
   get paused(): boolean {
     return this.#paused;
   }
 
-  push(data: string): void {
-    if (this.#disposed || data === '') return;
-    this.#text.add(data);
-    if (!this.#paused && this.#text.waiting >= PAUSE_AT_CHARS) {
-      this.#paused = true;
-      this.#process.pause();
-    }
-    this.#arm();
-  }
-
   acknowledge(length: number): void {
-    if (!Number.isSafeInteger(length) || length <= 0 || length > this.#outstanding) return;
-    this.#outstanding -= length;
-    this.#arm();
+    if (!Number.isSafeInteger(length) || length <= 0 || length > this.outstanding) return;
+    this.outstanding -= length;
+    this.goOn();
   }
 
   /** The page that had output before it is gone, and nobody will acknowledge it. */
   forgive(): void {
-    this.#outstanding = 0;
-    this.#arm();
+    this.outstanding = 0;
+    this.goOn();
   }
 
   /** For a page that has nothing of it yet. */
   replay(): void {
-    if (this.#disposed) return;
-    this.#text.rewind();
+    if (this.disposed) return;
+    this.text.rewind();
     this.forgive();
   }
 
-  flush(): void {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    while (this.#text.waiting > 0) this.#sendChunk();
+  /** The page may be able to take more. */
+  protected abstract goOn(): void;
+
+  /** False when there was nothing to send. What reached nobody is not waited for. */
+  protected sendChunk(limit: number): boolean {
+    const chunk = this.text.take(limit);
+    if (chunk !== '' && this.#send(chunk)) this.outstanding += chunk.length;
+    return chunk !== '';
   }
 
-  dispose(): void {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    this.#text.drop();
-    this.#resume();
-    this.#disposed = true;
+  protected pause(): void {
+    if (this.#paused) return;
+    this.#paused = true;
+    this.#process.pause();
   }
 
-  #arm(): void {
-    if (this.#timer !== undefined || this.#disposed || this.#text.waiting === 0 || this.#outstanding >= WINDOW_SIZE) return;
-    this.#timer = setTimeout(() => {
-      this.#timer = undefined;
-      for (let sent = 0; sent < MAX_CHUNKS_PER_TICK && this.#text.waiting > 0; sent += 1) this.#sendChunk();
-      this.#arm();
-    }, PTY_OUTPUT_TICK_MS).unref();
-  }
-
-  #sendChunk(): void {
-    const chunk = this.#text.take(PTY_OUTPUT_CHUNK_CHARS);
-    if (chunk !== '' && this.#send(chunk)) this.#outstanding += chunk.length;
-    if (this.#text.waiting <= RESUME_AT_CHARS) this.#resume();
-  }
-
-  #resume(): void {
+  protected resume(): void {
     if (!this.#paused) return;
     this.#paused = false;
     this.#process.resume();
   }
+
+  protected stopTimer(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+  }
+}
+
+/** Paces a shell: in time, and by what the page has not drawn yet, so that whoever interrupts a flood sees it end. */
+export class PtyOutputCoalescer extends PacedOutput {
+  push(data: string): void {
+    if (this.disposed || data === '') return;
+    this.text.add(data);
+    if (this.text.waiting >= PAUSE_AT_CHARS) this.pause();
+    this.goOn();
+  }
+
+  flush(): void {
+    this.stopTimer();
+    while (this.text.waiting > 0) this.#sendNext();
+  }
+
+  dispose(): void {
+    this.stopTimer();
+    this.text.drop();
+    this.resume();
+    this.disposed = true;
+  }
+
+  protected goOn(): void {
+    if (this.timer !== undefined || this.disposed || this.text.waiting === 0 || this.outstanding >= WINDOW_SIZE) return;
+    this.timer = setTimeout(() => {
+      this.timer = undefined;
+      for (let sent = 0; sent < MAX_CHUNKS_PER_TICK && this.text.waiting > 0; sent += 1) this.#sendNext();
+      this.goOn();
+    }, PTY_OUTPUT_TICK_MS).unref();
+  }
+
+  #sendNext(): void {
+    this.sendChunk(PTY_OUTPUT_CHUNK_CHARS);
+    if (this.text.waiting <= RESUME_AT_CHARS) this.resume();
+  }
 }
 
 /** Paces a command whose output the page acknowledges: a full window waits, and in the end the process with it. */
-export class PtyOutputBuffer {
-  readonly #process: PausableProcess;
-  readonly #send: SendOutput;
-  readonly #text: TerminalText;
-  #outstanding = 0;
-  #timer: NodeJS.Timeout | undefined;
+export class PtyOutputBuffer extends PacedOutput {
   #finish: (() => void) | undefined;
-  #paused = false;
-  #disposed = false;
-
-  constructor(process: PausableProcess, send: SendOutput, text = new TerminalText()) {
-    this.#process = process;
-    this.#send = send;
-    this.#text = text;
-  }
-
-  get paused(): boolean {
-    return this.#paused;
-  }
 
   push(data: string): void {
-    if (this.#disposed) return;
-    this.#text.add(data);
-    if (!this.#paused && this.#held() >= HIGH_WATER) {
-      this.#paused = true;
-      this.#process.pause();
-    }
+    if (this.disposed) return;
+    this.text.add(data);
+    if (this.#held() >= HIGH_WATER) this.pause();
     this.#schedule();
-  }
-
-  acknowledge(length: number): void {
-    if (!Number.isSafeInteger(length) || length <= 0 || length > this.#outstanding) return;
-    this.#outstanding -= length;
-    this.#goOn();
-  }
-
-  /** The page that had output before it is gone, and nobody will acknowledge it. */
-  forgive(): void {
-    this.#outstanding = 0;
-    this.#goOn();
-  }
-
-  /** For a page that has nothing of it yet. */
-  replay(): void {
-    if (this.#disposed) return;
-    this.#text.rewind();
-    this.forgive();
   }
 
   /** Calls back when everything was sent and acknowledged. */
   end(finished: () => void): void {
-    if (this.#disposed) {
+    if (this.disposed) {
       finished();
       return;
     }
@@ -218,41 +197,33 @@ export class PtyOutputBuffer {
   }
 
   dispose(): void {
-    this.#disposed = true;
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    this.#text.drop();
+    this.disposed = true;
+    this.stopTimer();
+    this.text.drop();
     this.#finish = undefined;
   }
 
-  #held(): number {
-    return this.#text.waiting + this.#outstanding;
-  }
-
-  #goOn(): void {
-    if (this.#paused && this.#held() < WINDOW_SIZE) {
-      this.#paused = false;
-      if (!this.#finish) this.#process.resume();
-    }
+  protected goOn(): void {
+    if (this.#held() < WINDOW_SIZE) this.resume();
     this.#schedule();
   }
 
+  #held(): number {
+    return this.text.waiting + this.outstanding;
+  }
+
   #schedule(): void {
-    if (this.#disposed || this.#timer !== undefined) return;
-    if (this.#text.waiting === 0 && this.#outstanding === 0 && this.#finish) {
+    if (this.disposed || this.timer !== undefined) return;
+    if (this.#held() === 0 && this.#finish) {
       const finished = this.#finish;
       this.dispose();
       finished();
       return;
     }
-    if (this.#text.waiting === 0 || this.#outstanding >= WINDOW_SIZE) return;
-    this.#timer = setTimeout(() => {
-      this.#timer = undefined;
-      const chunk = this.#text.take(Math.min(CHUNK_SIZE, WINDOW_SIZE - this.#outstanding));
-      if (chunk === '') return;
-      // What reached nobody is not waited for.
-      if (this.#send(chunk)) this.#outstanding += chunk.length;
-      this.#goOn();
+    if (this.text.waiting === 0 || this.outstanding >= WINDOW_SIZE) return;
+    this.timer = setTimeout(() => {
+      this.timer = undefined;
+      if (this.sendChunk(Math.min(CHUNK_SIZE, WINDOW_SIZE - this.outstanding))) this.goOn();
     }, PTY_OUTPUT_TICK_MS);
   }
 }

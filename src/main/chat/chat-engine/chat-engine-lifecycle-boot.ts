@@ -5,7 +5,7 @@ import { PERMISSION_REPLIES } from '../../../lib/types/permission.ts';
 import type { ProjectPromptReference, PromptReference } from '../../../lib/types/prompt-reference.ts';
 import { assertRecord, isRecord, requireString, validateBoundedInteger, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
-import { optional } from '../../ipc/validation/fields.ts';
+import { optional, threadIds } from '../../ipc/validation/fields.ts';
 import { validatePromptAttachments } from '../../ipc/validation/prompt-attachments.ts';
 import { validatePromptReferences, validateUserMessagePresentation } from '../../ipc/validation/prompt-input.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
@@ -258,10 +258,6 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     const driver = await this.host.driverForAccount(harnessId, accountId);
     return await driver.modelContext?.(await discoveryWorkingDirectory(this.host), modelId) ?? null;
   }
-}
-
-function threadIds(projectId: unknown, threadId: unknown): [projectId: string, threadId: string] {
-  return [validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID')];
 }
 
 function sideChatOf(projectId: unknown, threadId: unknown, chatId: unknown): { projectId: string; threadId: string; chatId: string } {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { parseJson } from '../../../lib/parse-json.ts';
 import { isUnrestrictedLevel, type PermissionLevel } from '../../../lib/permission-level.ts';
 import { shellSegments } from '../../../lib/shell-segments.ts';
 import { tomlValue } from '../../../lib/toml-value.ts';
@@ -229,14 +230,6 @@ function filePathOf(url: string): string | undefined {
   if (!/^file:/i.test(url)) return url;
   try {
     return fileURLToPath(url);
-  } catch {
-    return undefined;
-  }
-}
-
-function parseJson(source: string): unknown {
-  try {
-    return JSON.parse(source);
   } catch {
     return undefined;
   }

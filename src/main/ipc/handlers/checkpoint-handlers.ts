@@ -2,6 +2,7 @@ import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../../lib/typ
 import { requireString, validateEntityId, validateStringList } from '../../../lib/validation.ts';
 import type { Log } from '../../system/logger.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
+import { threadIds } from '../validation/fields.ts';
 
 /** What pages see and undo of the changes of turns. */
 export interface CheckpointHistory {
@@ -44,20 +45,13 @@ export function registerCheckpointHandlers({ ipc, log, checkpointManager, active
     await checkpointManager.rollback(...ids);
     return checkpointManager.listSummaries(ids[0], ids[1]);
   });
-  ipc.handle('checkpoint:rollbackPaths', async (_event, project, thread, checkpoint, paths) => {
-    const ids = checkpointIds(project, thread, checkpoint);
-    await checkpointManager.rollbackPaths(...ids, validateStringList(paths, 'Checkpoint paths'));
-    return checkpointManager.listSummaries(ids[0], ids[1]);
-  });
-  ipc.handle('checkpoint:redoPaths', async (_event, project, thread, checkpoint, paths) => {
-    const ids = checkpointIds(project, thread, checkpoint);
-    await checkpointManager.redoPaths(...ids, validateStringList(paths, 'Checkpoint paths'));
-    return checkpointManager.listSummaries(ids[0], ids[1]);
-  });
-}
-
-function threadIds(project: unknown, thread: unknown): [projectId: string, threadId: string] {
-  return [validateEntityId(project, 'Project ID'), validateEntityId(thread, 'Thread ID')];
+  for (const [channel, change] of [['checkpoint:rollbackPaths', 'rollbackPaths'], ['checkpoint:redoPaths', 'redoPaths']] as const) {
+    ipc.handle(channel, async (_event, project, thread, checkpoint, paths) => {
+      const ids = checkpointIds(project, thread, checkpoint);
+      await checkpointManager[change](...ids, validateStringList(paths, 'Checkpoint paths'));
+      return checkpointManager.listSummaries(ids[0], ids[1]);
+    });
+  }
 }
 
 function checkpointIds(project: unknown, thread: unknown, checkpoint: unknown): [projectId: string, threadId: string, checkpointId: string] {

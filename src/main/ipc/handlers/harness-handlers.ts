@@ -1,6 +1,7 @@
-import { isRecord, requireString, validateEntityId } from '../../../lib/validation.ts';
+import { isRecord, requireString } from '../../../lib/validation.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
+import { threadIds } from '../validation/fields.ts';
 
 export interface HarnessHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
@@ -12,11 +13,10 @@ export function registerHarnessHandlers({ ipc, chatEngine }: HarnessHandlerConte
   const { 'runtime-agents': agents, 'providers-harness': harnesses } = chatEngine.units;
 
   ipc.handle('agent:listCommands', (_event, projectId, threadId, harnessId) => (
-    agents.listCommands(validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID'), harnessId ? harnesses.requireHarnessId(harnessId) : undefined)
+    agents.listCommands(...threadIds(projectId, threadId), harnessId ? harnesses.requireHarnessId(harnessId) : undefined)
   ));
   ipc.handle('agent:runCommand', (_event, projectId, threadId, commandId, args) => agents.runCommand(
-    validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID'), requireString(commandId, 'Command ID'),
-    requireString(args ?? '', 'Command arguments', true),
+    ...threadIds(projectId, threadId), requireString(commandId, 'Command ID'), requireString(args ?? '', 'Command arguments', true),
   ));
   ipc.handle('agent:restartHarnessRuntime', (_event, harnessId, options) => (
     harnesses.restartHarnessRuntime(harnesses.requireHarnessId(harnessId), { force: isRecord(options) && options.force === true })

@@ -41,7 +41,7 @@ export function validateHeartbeatCreateInput(value: unknown): HeartbeatInput {
   const { enabled } = value;
   return {
     name: NAME(value.name), harnessId: HARNESS(value.harnessId), providerId: PROVIDER(value.providerId), modelId: MODEL(value.modelId),
-    ...shared(value), ...runtimeSettings(value), times: validateHeartbeatTimes(value.times), enabled: typeof enabled === 'boolean' ? enabled : true,
+    ...shared(value), ...validateModelRuntimeSettings(value, 'Heartbeat'), times: validateHeartbeatTimes(value.times), enabled: typeof enabled === 'boolean' ? enabled : true,
   };
 }
 
@@ -51,7 +51,7 @@ export function validateHeartbeatPatchInput(value: unknown): HeartbeatPatch {
   const clearsWindow = contextWindow === null || contextWindow === '';
   return {
     ...optional(value, 'name', NAME), ...optional(value, 'harnessId', HARNESS), ...optional(value, 'providerId', PROVIDER), ...optional(value, 'modelId', MODEL),
-    ...shared(value), ...runtimeSettings(clearsWindow ? others : value), ...(clearsWindow && { contextWindow: null }),
+    ...shared(value), ...validateModelRuntimeSettings(clearsWindow ? others : value, 'Heartbeat'), ...(clearsWindow && { contextWindow: null }),
     ...optional(value, 'times', validateHeartbeatTimes), ...optional(value, 'enabled', validateEnabled),
   };
 }
@@ -66,10 +66,6 @@ function shared(value: UnknownRecord): Pick<HeartbeatInput, 'accountId' | 'think
     ...optional(value, 'accountId', (id) => validateEntityId(validateBoundedString(id, 'Heartbeat account ID', 1, MAX_ACCOUNT_ID_LENGTH), 'Heartbeat account ID')),
     ...optional(value, 'thinkingLevel', (level) => validateThinkingLevel(level, 'Heartbeat thinking level')),
   };
-}
-
-function runtimeSettings(value: UnknownRecord): Pick<HeartbeatInput, 'inferenceMode' | 'contextWindow'> {
-  return validateModelRuntimeSettings(value, 'Heartbeat');
 }
 
 /** In the order they came, each once. */

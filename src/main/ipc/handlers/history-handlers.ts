@@ -3,6 +3,7 @@ import { assertEnum, requireString, validateEntityId } from '../../../lib/valida
 import type { HistoryEngine } from '../../engines/history-engine.ts';
 import type { PlanEngine } from '../../engines/plan-engine.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
+import { threadIds } from '../validation/fields.ts';
 
 export interface HistoryHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
@@ -32,8 +33,4 @@ export function registerPlanHandlers({ ipc, planEngine }: HistoryHandlerContext)
     ...threadIds(project, thread), validateEntityId(item, 'Checklist item ID'), assertEnum(status, CHECKLIST_STATUSES, 'Checklist status'),
     typeof evidence === 'string' ? evidence : undefined,
   ) ?? null);
-}
-
-function threadIds(project: unknown, thread: unknown): [projectId: string, threadId: string] {
-  return [validateEntityId(project, 'Project ID'), validateEntityId(thread, 'Thread ID')];
 }

@@ -1,10 +1,11 @@
 import type { UsageRange, UsageStore } from '../../../lib/types/usage-report.ts';
-import { isRecord, validateEntityId } from '../../../lib/validation.ts';
+import { isRecord } from '../../../lib/validation.ts';
 import type { HarnessUsageRepo } from '../../database/repositories/harness-usage-repo.ts';
 import { efficiencyKpisForThread, readLocalUsage } from '../../database/repositories/usage-analytics.ts';
 import { type PurgeDatabase, purgeRowsViaWorker } from '../../database/repositories/usage-ledger-purge.ts';
 import type { Log } from '../../system/logger.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
+import { threadIds } from '../validation/fields.ts';
 
 export interface LocalUsageHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
@@ -47,10 +48,6 @@ export function registerLocalUsageHandlers({ ipc, usageRepo, database, log }: Lo
   });
 
   ipc.handle('thread:efficiencyKpis', (_event, ...ids) => efficiencyKpisForThread(usageRepo, threadIds(...ids)[1]));
-}
-
-function threadIds(projectId: unknown, threadId: unknown): [projectId: string, threadId: string] {
-  return [validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID')];
 }
 
 export function validateLocalUsageClearInput(value: unknown): { store: UsageStore; range: UsageRange } {

@@ -65,9 +65,10 @@ export function registerProjectActionHandlers({ ipc, windows, storage, log }: Pr
 
   ipc.handle('projectActions:delete', async (_event, projectId, actionId) => {
     const { id, store } = storeOf(projectId);
+    const deleted = validateEntityId(actionId, 'Action ID');
     let found = false;
     const { actions } = await store.update(({ actions: stored }) => {
-      const left = stored.filter((action) => action.id !== validateEntityId(actionId, 'Action ID'));
+      const left = stored.filter((action) => action.id !== deleted);
       found = left.length < stored.length;
       return found ? { actions: left } : undefined;
     });

@@ -1,8 +1,8 @@
 import type { AdmissionDecision } from '../../../lib/types/admission.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { validateEntityId } from '../../../lib/validation.ts';
 import { holdsAdmission } from '../../system/resource-pressure.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
+import { threadIds } from '../validation/fields.ts';
 
 export interface ResourceGateHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
@@ -18,8 +18,8 @@ const LOCAL_VANTLE_ID = 'local';
 export function registerResourceGateHandlers({ ipc, threadManager, resourcePressure, vantleGate }: ResourceGateHandlerContext): void {
   const waitOf = (decision: AdmissionDecision) => (holdsAdmission(decision) ? decision : null);
 
-  ipc.handle('system:threadResourceGate', async (_event, projectId, threadId) => {
-    const thread = await threadManager.getThreadViaWorker(validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID'));
+  ipc.handle('system:threadResourceGate', async (_event, ...ids) => {
+    const thread = await threadManager.getThreadViaWorker(...threadIds(...ids));
     const vantleId = thread?.settings?.vantleId ?? LOCAL_VANTLE_ID;
     if (vantleId === LOCAL_VANTLE_ID || !vantleGate) return { wait: waitOf(await resourcePressure.read()), target: { kind: 'device' as const } };
     const [decision, name] = await Promise.all([vantleGate.read(vantleId), vantleGate.nameFor(vantleId)]);

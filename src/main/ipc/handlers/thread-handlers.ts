@@ -15,7 +15,7 @@ import { ScopeSwapRefusal } from '../../engines/thread-scope-binding-service.ts'
 import type { Log } from '../../system/logger.ts';
 import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 import { sendToRenderer } from '../renderer-delivery.ts';
-import { optional } from '../validation/fields.ts';
+import { optional, threadIds } from '../validation/fields.ts';
 import { validateCreateThreadInput, validateThreadSettings, validateThreadStatus, validateThreadUpdateInput } from '../validation/thread-input.ts';
 import type { ThreadReadContext } from './thread-hydration-handlers.ts';
 
@@ -53,10 +53,6 @@ export function registerThreadHandlers(context: ThreadHandlerContext): void {
   registerOrderHandlers(context);
   registerForkHandlers(context);
   registerSearchHandlers(context);
-}
-
-function threadIds(projectId: unknown, threadId: unknown): [projectId: string, threadId: string] {
-  return [validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID')];
 }
 
 function registerLifeHandlers(context: ThreadHandlerContext): void {

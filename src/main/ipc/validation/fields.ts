@@ -1,4 +1,9 @@
-import { assertRecord, rejectUnknownFields, type UnknownRecord } from '../../../lib/validation.ts';
+import { assertRecord, rejectUnknownFields, type UnknownRecord, validateEntityId } from '../../../lib/validation.ts';
+
+/** What names a thread, in the order that pages and engines give it. */
+export function threadIds(projectId: unknown, threadId: unknown): [projectId: string, threadId: string] {
+  return [validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID')];
+}
 
 /** A record with no other fields than these. */
 export function recordOf(value: unknown, label: string, fields: readonly string[]): UnknownRecord {
