@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -28,6 +28,11 @@ test('each new instance gets a slot of its own, and the slots of ended ones serv
     expect(showMessage).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({
       message: 'A second Reroruv could not be opened', detail: expect.stringContaining('maximum of 8 extra instances'),
     }));
+    rmSync(`${slotProfile(root, 4)}.pid`);
+    const broken = new ExtraInstances({ root, command: [join(root, 'nothing')], dialogs: { showMessage }, instances: { isRunOwnerAlive: () => true }, log: SILENT });
+    await broken.openNewInstance();
+    expect(showMessage).toHaveBeenLastCalledWith(expect.objectContaining({ detail: 'The new instance could not be started.' }));
+    expect(existsSync(`${slotProfile(root, 4)}.pid`)).toBe(false);
     expect([instanceSlot({ RERORUV_INSTANCE_SLOT: '3' }), instanceSlot({ RERORUV_INSTANCE_SLOT: '../x' }), instanceSlot({})]).toEqual([3, undefined, undefined]);
   } finally {
     rmSync(root, { recursive: true, force: true });

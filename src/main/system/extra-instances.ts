@@ -84,11 +84,11 @@ export class ExtraInstances {
     try {
       const child = spawn(program, args, { detached: true, stdio: 'ignore', env: { ...environment, [SLOT_VARIABLE]: String(slot) } });
       child.on('error', (error) => this.#log.error('New instance could not start', error));
+      if (child.pid === undefined) return this.#failed(slot, '');
       // Until it has come up, its slot is taken in its name.
-      if (child.pid !== undefined) writeFileSync(pidFile(root, slot), String(child.pid), { mode: 0o600 });
-      else rmSync(pidFile(root, slot), { force: true });
+      writeFileSync(pidFile(root, slot), String(child.pid), { mode: 0o600 });
       child.unref();
-      this.#log.info('Opened a new instance', { slot, pid: child.pid ?? 0 });
+      this.#log.info('Opened a new instance', { slot, pid: child.pid });
       return { ok: true, slot };
     } catch (error) {
       this.#log.error('New instance could not start', error);
