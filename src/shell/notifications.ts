@@ -1,4 +1,4 @@
-import type { SessionBus } from './session-bus.ts';
+import type { BusConnection, SessionBus } from './session-bus.ts';
 
 export interface NotificationAction {
   readonly id: string;
@@ -35,7 +35,25 @@ const CRITICAL = 2;
 /** `desktopEntry` names the program's desktop file, by which desktops group its notices. */
 export function createNotifications(sessionBus: SessionBus, { appName, desktopEntry }: { appName: string; desktopEntry: string }): Notifications {
   const handlers = new Map<number, Pick<NotificationOptions, 'onAction' | 'onClose'>>();
-  let watching: object | undefined;
+  let watched: BusConnection['bus'] | undefined;
+
+  /** Hears what becomes of the notices. */
+  async function watch({ bus, dbus }: BusConnection): Promise<void> {
+    if (watched === bus) return;
+    watched = bus;
+    bus.connection.on('message', ({ type, interface: source, member, body: [id, action] = [] }) => {
+      if (type !== dbus.messageType.signal || source !== SERVICE || typeof id !== 'number') return;
+      // The answer that names the notice may have come in the same moment.
+      setImmediate(() => {
+        const notice = handlers.get(id);
+        if (member === 'ActionInvoked') notice?.onAction?.(String(action));
+        if (member !== 'NotificationClosed') return;
+        handlers.delete(id);
+        notice?.onClose?.();
+      });
+    });
+    await bus.addMatch(`type='signal',interface='${SERVICE}'`);
+  }
 
   return {
     async show({ title, body, actions = [], onAction, onClose, silent = false, urgent = false, signal }) {
@@ -44,21 +62,7 @@ export function createNotifications(sessionBus: SessionBus, { appName, desktopEn
       const { bus, dbus } = connection;
       try {
         const able = await bus.invoke<string[]>({ ...OBJECT, member: 'GetCapabilities' });
-        if ((onAction ?? onClose) && watching !== bus) {
-          watching = bus;
-          bus.connection.on('message', ({ type, interface: source, member, body: [id, action] = [] }) => {
-            if (type !== dbus.messageType.signal || source !== SERVICE || typeof id !== 'number') return;
-            // The answer that names the notice may have come in the same moment.
-            setImmediate(() => {
-              const notice = handlers.get(id);
-              if (member === 'ActionInvoked') notice?.onAction?.(String(action));
-              if (member !== 'NotificationClosed') return;
-              handlers.delete(id);
-              notice?.onClose?.();
-            });
-          });
-          await bus.addMatch(`type='signal',interface='${SERVICE}'`);
-        }
+        if (onAction ?? onClose) await watch(connection);
         const buttons = able.includes('actions') && onAction ? ['default', 'Open', ...actions.flatMap(({ id, label }) => [id, label])] : [];
         const hints = { 'desktop-entry': new dbus.Variant('s', desktopEntry), ...(silent && { 'suppress-sound': new dbus.Variant('b', true) }), ...(urgent && { urgency: new dbus.Variant('y', CRITICAL) }) };
         const id = await bus.invoke<number>({

@@ -88,7 +88,7 @@ export class BackgroundLifecycleService {
     this.#with = collaborators;
     this.residencyReason = collaborators.residencyReason;
     this.#icon = new TrayIcon(collaborators.trayArt);
-    this.#activation = new ActivationRequests(collaborators.root, () => this.#openWindow());
+    this.#activation = new ActivationRequests(collaborators.root, () => this.#with.openWindow());
     this.#updateItem = new UpdateItem(collaborators.notifications, () => this.#redrawMenu());
   }
 
@@ -270,15 +270,11 @@ export class BackgroundLifecycleService {
     for (const { contents } of this.#with.windows.all()) sendToRenderer(contents, 'app:backgroundRole', this.#role());
   }
 
-  #openWindow(): void {
-    this.#with.openWindow();
-  }
-
   #createTray(): void {
     try {
       this.#tray = this.#with.createTray({
         id: APP_ID, title: APP_NAME, icon: this.#icon.draw(this.#workingCount, this.#attention),
-        tooltip: this.#tooltip(), menu: this.#menu(), onClick: () => this.#openWindow(),
+        tooltip: this.#tooltip(), menu: this.#menu(), onClick: () => this.#with.openWindow(),
       });
     } catch (error) {
       Logger.error('Could not create the menu bar icon', error);
@@ -311,7 +307,7 @@ export class BackgroundLifecycleService {
   #menu(): MenuItem[] {
     const { openSettings, newInstance, restartItems, quitApp } = this.#with;
     return [
-      { label: `Open ${APP_NAME}`, click: () => this.#openWindow() },
+      { label: `Open ${APP_NAME}`, click: () => this.#with.openWindow() },
       { label: 'Settings…', click: openSettings },
       'separator',
       this.#updateItem.describe(),
@@ -326,7 +322,7 @@ export class BackgroundLifecycleService {
     if (this.#stopped) return;
     if (!this.#tray) this.syncTray();
     // The panel with the icon has gone, and with it the way back.
-    if (this.#isWindowless() && !this.shouldPark()) this.#openWindow();
+    if (this.#isWindowless() && !this.shouldPark()) this.#with.openWindow();
     this.evaluateResidency();
     await this.#activation.drain();
   }
@@ -343,7 +339,7 @@ export class BackgroundLifecycleService {
     if (!this.#tray?.isShown()) {
       await this.#with.notifications.show({
         title: `${APP_NAME} is still running`, body: `Start ${APP_NAME} again to get back to its window.`,
-        actions: [{ id: 'quit', label: 'Quit' }], onAction: (id) => (id === 'quit' ? this.#with.quitApp() : this.#openWindow()),
+        actions: [{ id: 'quit', label: 'Quit' }], onAction: (id) => (id === 'quit' ? this.#with.quitApp() : this.#with.openWindow()),
       });
       return;
     }
@@ -359,7 +355,7 @@ export class BackgroundLifecycleService {
     }
     const shown = await this.#with.notifications.show({
       title: `${APP_NAME} is still running`, body: 'It stays in the menu bar so your schedules keep firing. Quit it from the menu bar icon.',
-      onAction: () => this.#openWindow(),
+      onAction: () => this.#with.openWindow(),
     });
     if (!shown) Logger.dev('Background notice could not be shown (non-fatal):');
   }

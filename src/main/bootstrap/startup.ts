@@ -85,5 +85,5 @@ function findProgramRoot(): string {
 
 function readVersion(programRoot: string): string {
   const manifest: unknown = JSON.parse(readFileSync(join(programRoot, 'package.json'), 'utf8'));
-  return typeof manifest === 'object' && manifest !== null && 'version' in manifest ? String(manifest.version) : '0.0.0';
+  return isRecord(manifest) ? String(manifest.version) : '0.0.0';
 }
