@@ -143,32 +143,48 @@ test('a sign-in from the settings counts at once, also for what already runs', a
   expect(model.lastRequest.headers.authorization).toBe('Bearer new-key');
 });
 
-test('two accounts of one agent work at once, each with its own key', async () => {
+/** Where the key of work comes from, how the second account is signed in, and who it is with. */
+const ACCOUNTS = [
+  { harnessId: 'codex', providerId: 'openai', modelId: 'gpt-5.5', variable: 'CODEX_HOME', signIn: configureCodex, environment: () => ({}) },
+  {
+    harnessId: 'claude-code', providerId: 'anthropic', modelId: 'claude-sonnet-4-5', variable: 'CLAUDE_CONFIG_DIR',
+    signIn(folder: string, key: string) {
+      const credential = { accessToken: key, refreshToken: 'again', expiresAt: Date.now() + 86_400_000, scopes: ['user:inference', 'user:profile'], subscriptionType: 'max' };
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, '.credentials.json'), JSON.stringify({ claudeAiOauth: credential }), { mode: 0o600 });
+    },
+    environment: () => ({ ...model.claudeEnvironment, ANTHROPIC_AUTH_TOKEN: 'key-of-work' }),
+  },
+];
+
+test.each(ACCOUNTS)('two accounts of $harnessId work at once, each with its own key', async ({ harnessId, providerId, modelId, variable, signIn, environment }) => {
   using home = new TestHome();
   configureCodex(join(home.folder, '.codex'), 'key-of-work');
-  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]] });
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: environment() });
   const { page } = app;
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await page.getByRole('combobox', { name: 'Agent' }).waitFor();
-  const login = await page.evaluate(async () => {
-    await api.invoke('providerAccounts:list', 'codex', true);
-    return api.invoke('providerAccounts:beginLogin', 'codex');
-  });
-  configureCodex(login.environment?.['CODEX_HOME'] ?? '', 'key-of-home');
-  await page.evaluate((id) => api.invoke('providerAccounts:finalizePending', id, 'openai', 'Home'), login.accountId ?? '');
+  const login = await page.evaluate(async (harness) => {
+    await api.invoke('providerAccounts:list', harness, true);
+    return api.invoke('providerAccounts:beginLogin', harness);
+  }, harnessId);
+  const isSignedIn = () => page.evaluate(async ([harness, id]) => (await api.invoke('providerAccounts:getAuthStatus', harness!, undefined, id)).state, [harnessId, login.accountId]);
+  expect(await isSignedIn()).toBe('unauthenticated');
+  signIn(login.environment?.[variable] ?? '', 'key-of-home');
+  await page.evaluate(([id, provider]) => api.invoke('providerAccounts:finalizePending', id!, provider!, 'Home'), [login.accountId, providerId]);
 
   model.script({ text: 'One moment', paceMs: 400 }, { text: 'One moment', paceMs: 400 });
-  const accounts = await page.evaluate(async () => {
+  const accounts = await page.evaluate(async (chosen) => {
     const [project] = await api.invoke('project:list');
-    const list = await api.invoke('providerAccounts:list', 'codex');
+    const list = await api.invoke('providerAccounts:list', chosen.harnessId);
     const threads = await Promise.all(list.map(async ({ id, label }) => {
-      const settings = { harnessId: 'codex', providerId: 'openai', modelId: 'gpt-5.5', accountId: id, permissionLevel: 'auto_review' as const };
-      const thread = await api.invoke('thread:create', { projectId: project!.id, providerId: 'openai', title: label, settings });
+      const settings = { ...chosen, accountId: id, permissionLevel: 'auto_review' as const };
+      const thread = await api.invoke('thread:create', { projectId: project!.id, providerId: chosen.providerId, title: label, settings });
       return { label, id: thread.id, settings };
     }));
     await Promise.all(threads.map(({ id, label, settings }) => api.invoke('agent:sendPrompt', project!.id, id, settings, `I am ${label}`, [])));
     return list;
-  });
+  }, { harnessId, providerId, modelId });
   expect(accounts.map(({ containerKind }) => containerKind)).toEqual(['legacy-default', 'managed']);
   const sent = await waitFor(() => {
     const found = accounts.map(({ label }) => model.requests.find(({ text, tools }) => tools.length > 0 && text.includes(`I am ${label}`)));

@@ -15,6 +15,9 @@ const CONTAINERS = 'harness-accounts';
 /** Lies beside the container of a sign-in under way, and names the process that keeps it in mind. */
 const PENDING = '.pending.json';
 
+/** Claude Code prefers these to what it finds in the folder, so that every account would be the one of the user's shell. */
+const NO_CLAUDE_CREDENTIALS = { ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_OAUTH_TOKEN: '' };
+
 export interface AccountStorage extends JsonStoreStorage {
   ensureDirectory(relativePath: string): Promise<void>;
   remove(relativePath: string): Promise<void>;
@@ -109,7 +112,7 @@ export class HarnessAccountRegistry {
         OPENCODE_CONFIG_DIR: `${root}/config/opencode`,
       };
       case 'codex': return { CODEX_HOME: root };
-      case 'claude-code': return { CLAUDE_CONFIG_DIR: root };
+      case 'claude-code': return { CLAUDE_CONFIG_DIR: root, ...NO_CLAUDE_CREDENTIALS };
       case 'muse': return { XDG_CONFIG_HOME: `${root}/config`, XDG_DATA_HOME: `${root}/data` };
       case 'antigravity': return { HOME: root, USERPROFILE: root };
       default: return {};
