@@ -46,6 +46,16 @@ export function conversationAnswers(standIn: StandIn): Handlers {
     },
     'thread:exportTranscript': () => ({ path: '/home/maria/code/ledger-api/.tdl/transcripts/webhooks.md', location: 'project' }),
     'shell:revealPath': () => true,
+    // The agent is always in the middle of a step.
+    'agent:steerPrompt': (_projectId, threadId, text, _attachments, id = 'steered') => {
+      const message = { id, role: 'user' as const, createdAt: Date.now(), parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }] };
+      (world.messages[threadId] ??= []).push(message);
+      standIn.emit('agent:event', { type: 'steer.held', sessionId: `session-${threadId}`, userMessageId: id });
+      return { message, held: true };
+    },
+    'agent:discardSteer': (_projectId, threadId, userMessageId) => {
+      standIn.emit('agent:event', { type: 'steer.discarded', sessionId: `session-${threadId}`, userMessageId });
+    },
     'agent:touchTemporaryChat': () => ({ active: true, expiresAt: Date.now() + 60_000, sessionId: 'session-aside' }),
     'agent:deleteTemporaryMessages': (_projectId, _threadId, _chatId, id) => {
       aside.splice(aside.findIndex(message => message.id === id));

@@ -44,6 +44,19 @@ test('a page that comes late also shows what was said before a steer', async () 
   await page.getByText('I begin with the tests.').waitFor();
 });
 
+test('words that wait for the current step can be taken back', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Stop sending accepted');
+  await message(page).fill('Use port 4000');
+  await page.keyboard.press('Enter');
+  const said = page.locator('.ask', { hasText: 'Use port 4000' });
+  await said.waitFor();
+  await message(page).fill('And tell me');
+  await said.getByRole('button', { name: 'Take it back' }).click();
+  await soon(() => message(page).inputValue()).toBe('Use port 4000\n\nAnd tell me');
+  expect(await said.count()).toBe(0);
+});
+
 test('a message waits for the end of the running turn, but not behind a turn that was stopped', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Stop sending accepted');
