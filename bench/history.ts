@@ -93,7 +93,7 @@ fillThreads(home, ids);
 await using app = await RunningApp.start(home);
 /** Each word as far as it is typed, the way the search field asks. */
 const typed = Array.from(TYPED, (_, index) => TYPED.slice(0, index + 1)).filter((text) => text === text.trim());
-const searches = await app.page.evaluate(async (queries) => {
+const [opening = 0, ...searches] = await app.page.evaluate(async (queries) => {
   const took: number[] = [];
   for (const query of queries) {
     const began = performance.now();
@@ -102,7 +102,8 @@ const searches = await app.page.evaluate(async (queries) => {
     if (hits.length === 0) throw new Error(`Nothing was found for ${query}`);
   }
   return took;
-}, typed);
+}, ['a', ...typed]);
+printFigures('opening the search, before a word is typed', [opening]);
 printFigures('keyword search over 100,000 messages', searches);
 
 const { pages, jumps, list } = await app.page.evaluate(async ([project, thread]) => {

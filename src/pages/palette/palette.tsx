@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
+import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { commandsFor } from '../state/commands.ts';
-import { searchThreads, type ThreadHit } from '../state/thread-search.ts';
+import { prepareSearch, searchThreads, type ThreadHit } from '../state/thread-search.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { faceOf } from '../threads/thread-face.ts';
@@ -48,7 +49,7 @@ function useHits(query: string): Hit[] {
     const threads = hits.slice(0, MOST_THREADS).map((hit): Hit => {
       const { thread, snippet } = hit;
       const face = faceOf(thread, cards.get(thread.id) ?? [], now);
-      const project = projects?.find(each => each.id === thread.projectId)?.name;
+      const project = thread.projectId === INBOX_PROJECT_ID ? 'Chats' : projects?.find(each => each.id === thread.projectId)?.name;
       return {
         id: `thread-${thread.id}`, group: 'Threads', title: thread.title, mark: face.mark,
         where: [project, face.fact].filter(Boolean).join(', '), ...(snippet && { excerpt: snippet }), run: () => void workspace.openFound(hit),
@@ -64,6 +65,7 @@ const NOBODY: readonly ThreadHit[] = [];
 function useFoundThreads(query: string): readonly ThreadHit[] {
   const { api } = useWorkspace();
   const [found, setFound] = useState({ query: '', hits: NOBODY });
+  useEffect(() => prepareSearch(api), [api]);
   useEffect(() => {
     if (query.length < 2) return;
     let current = true;

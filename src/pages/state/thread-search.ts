@@ -14,6 +14,11 @@ export async function searchThreads(api: PageApi, query: string, options: { proj
   return Array.isArray(hits) ? hits.filter(isHit).map(hit => (hit.snippet ? { ...hit, snippet: around(hit.snippet, query) } : hit)) : [];
 }
 
+/** Of a large history, the first search after a start takes several times as long as the next. Whoever opens a search has yet to write something. */
+export function prepareSearch(api: PageApi): void {
+  api.invoke('threads:search', 'a', { limit: 1 }).catch(() => undefined);
+}
+
 const WORDS_BEFORE = 3;
 
 /** The excerpt without marks of its formatting, begun so late that the found words are in view in a narrow list. */

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { searchThreads, type ThreadHit } from '../state/thread-search.ts';
+import { prepareSearch, searchThreads, type ThreadHit } from '../state/thread-search.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
 const TYPING_MS = 120;
@@ -23,5 +23,9 @@ export function useThreadSearch(projectId: string) {
     return () => { current = false; clearTimeout(timer); };
   }, [query, projectId, api, threads, notices]);
 
-  return { text, found: found?.query === query ? found.hits : null, active: query !== '', open: () => setText(now => now ?? ''), change: setText, close: () => setText(null) };
+  const open = () => {
+    setText(now => now ?? '');
+    prepareSearch(api);
+  };
+  return { text, found: found?.query === query ? found.hits : null, active: query !== '', open, change: setText, close: () => setText(null) };
 }
