@@ -10,6 +10,7 @@ import { Palette } from './palette/palette.tsx';
 import { AgentConfirmation } from './scopes/agent-confirmation.tsx';
 import type { OpenThread } from './state/open-thread.ts';
 import { useSelected, useStore } from './state/store.ts';
+import { hasChats } from './state/threads.ts';
 import { useWorkspace } from './state/workspace.ts';
 import { HandoffDialog } from './terminal/handoff-dialog.tsx';
 import { ThreadList, ThreadsHead } from './threads/thread-list.tsx';
@@ -53,7 +54,8 @@ function Content() {
   const workspace = useWorkspace();
   const loading = useStore(workspace.loading);
   const { sheet } = useStore(workspace.navigation.place);
-  const empty = useSelected(workspace.projects.list, list => !list?.length);
+  const noProjects = useSelected(workspace.projects.list, list => !list?.length);
+  const chats = useSelected(workspace.threads.all, hasChats);
   const open = useStore(workspace.open);
   const folder = useOpenFolder();
 
@@ -62,7 +64,7 @@ function Content() {
     return <main className="first alone"><StateLine mark="fail" action={<button type="button" className="plain" onClick={() => void workspace.load()}>Try again</button>}>{loading.message}</StateLine></main>;
   }
   if (sheet?.kind === 'settings') return <SettingsView page={sheet.page} setting={sheet.setting} />;
-  if (empty) return <><FirstStart /><Ready mounted={0} /></>;
+  if (noProjects && !chats) return <><FirstStart /><Ready mounted={0} /></>;
   if (sheet?.kind === 'changes' && open) return <><ThreadsHead /><ThreadList /><ChangesWide changes={open.changes} title={workspace.openThread()?.title ?? ''} /></>;
   if (sheet?.kind === 'files' && folder) return <><ThreadsHead /><ThreadList /><FilesWide folder={folder} title={workspace.openThread()?.title ?? ''} /></>;
   const scopesOf = sheet?.kind === 'scopes' && workspace.projects.get(sheet.projectId);

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import type { PermissionLevel } from '../../lib/permission-level.ts';
-import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { INBOX_PROJECT_ID, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
 import { findModel, selectModel } from '../state/catalogs.ts';
 import { selectionOf, settingsOf } from '../state/profiles.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -13,13 +13,32 @@ const PERMISSIONS: { value: PermissionLevel; label: string; note: string }[] = [
   { value: 'full_access', label: 'Full Access', note: 'Never asks' },
 ];
 
+const FILES = [
+  { value: 'attached', label: 'Attached files', note: 'And a folder of its own' },
+  { value: 'all', label: 'File System', note: 'Files and commands of this computer' },
+] as const;
+
 /** Who does the next turn, with which model, and how much it may do unasked. */
 export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Thread }) {
   const { threads, settings: preferences } = useWorkspace();
-  return <SettingsPickers settings={thread.settings ?? {}} onChange={next => void threads.changeSettings(thread, next)} onModel={next => void preferences.followModel(next)} />;
+  const { settings = {} } = thread;
+  const isChat = thread.projectId === INBOX_PROJECT_ID;
+  const change = (next: ThreadSettings) => void threads.changeSettings(thread, next);
+  return (
+    <>
+      <SettingsPickers settings={settings} onChange={change} onModel={next => void preferences.followModel(next)} isConfined={isChat && !settings.fileSystemMode} />
+      {isChat && <Pick label="Files" choices={FILES} value={settings.fileSystemMode ? 'all' : 'attached'} onChange={files => change({ ...settings, fileSystemMode: files === 'all' })} />}
+    </>
+  );
 });
 
-export function SettingsPickers({ settings, onChange: change, onModel }: { settings: ThreadSettings; onChange: (next: ThreadSettings) => void; onModel?: (next: ThreadSettings) => void }) {
+export function SettingsPickers({ settings, onChange: change, onModel, isConfined = false }: {
+  settings: ThreadSettings;
+  onChange: (next: ThreadSettings) => void;
+  onModel?: (next: ThreadSettings) => void;
+  /** Whoever may only touch what they are given always asks first. */
+  isConfined?: boolean;
+}) {
   const { catalogs, harnesses, notices, settings: preferences } = useWorkspace();
   const profiles = useSelected(preferences.config, config => config?.modelProfiles) ?? [];
   const list = useStore(catalogs.list);
@@ -78,7 +97,7 @@ export function SettingsPickers({ settings, onChange: change, onModel }: { setti
         </Pick>
       )}
       <AccountPick settings={settings} onChange={accountId => change({ ...settings, accountId })} />
-      <Pick label="Permissions" choices={PERMISSIONS} value={settings.permissionLevel ?? 'auto_review'} onChange={permissionLevel => change({ ...settings, permissionLevel })} />
+      {!isConfined && <Pick label="Permissions" choices={PERMISSIONS} value={settings.permissionLevel ?? 'auto_review'} onChange={permissionLevel => change({ ...settings, permissionLevel })} />}
     </>
   );
 }

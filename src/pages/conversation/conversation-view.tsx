@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { Thread } from '../../lib/types/thread.ts';
+import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { Composer } from '../composer/composer.tsx';
 import { HeldLine } from '../composer/held-line.tsx';
 import type { Conversation } from '../state/conversation.ts';
@@ -96,7 +96,7 @@ function Empty({ thread }: { thread: Thread }) {
   const project = useSelected(projects.list, list => list?.find(each => each.id === thread.projectId));
   return (
     <div className="scroll"><div className="lone"><div className="col">
-      <StateLine mark="todo">Say below what you want done in {project?.name ?? 'this folder'}.</StateLine>
+      <StateLine mark="todo">{thread.projectId === INBOX_PROJECT_ID ? 'Ask anything, or attach a file. This chat has no project.' : `Say below what you want done in ${project?.name ?? 'this folder'}.`}</StateLine>
     </div></div></div>
   );
 }

@@ -1,6 +1,6 @@
 import { Maximize2, X } from 'lucide-react';
 import { useEffect, type KeyboardEvent, type ReactNode } from 'react';
-import type { Thread } from '../../lib/types/thread.ts';
+import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { SideChatPanel } from '../aside/side-chat-panel.tsx';
 import { ChangesPanel } from '../changes/changes-panel.tsx';
 import { useOpenThread } from '../conversation/use-open-thread.ts';
@@ -14,6 +14,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { TasksPanel } from '../tasks/tasks-panel.tsx';
 import { TerminalPanel } from '../terminal/terminal-panel.tsx';
+import { StateLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 
 const TABS: { id: DockTab; name: string; fact?: (open: OpenThread) => ReactNode }[] = [
@@ -58,7 +59,7 @@ export function Dock({ open, tab }: { open: OpenThread; tab: DockTab }) {
     <aside id="dock" className="dock" role="tabpanel" aria-labelledby={`tab-${tab}`}>
       {tab === 'changes' && thread && <ChangesPanel key={open.threadId} changes={open.changes} thread={thread} />}
       {tab === 'files' && folder && <FilesPanel key={keyOfPlace(folder.place)} folder={folder} />}
-      {tab === 'terminal' && thread && <TerminalPanel key={thread.id} thread={thread} />}
+      {tab === 'terminal' && thread && (thread.projectId === INBOX_PROJECT_ID ? <div className="dock-state"><StateLine mark="todo">Terminals open in a project. This chat has none.</StateLine></div> : <TerminalPanel key={thread.id} thread={thread} />)}
       {tab === 'aside' && thread && <Aside thread={thread} open={open} />}
       {tab === 'note' && thread && <NotesPanel key={thread.id} thread={thread} />}
       {tab === 'tasks' && <TasksPanel threadId={open.threadId} />}

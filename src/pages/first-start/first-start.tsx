@@ -29,6 +29,7 @@ export function FirstStart() {
           <div className="answers">
             <button type="button" className="primary big" onClick={() => void workspace.openFolder()}>Open a folder<kbd>{keys('open-folder')}</kbd></button>
             <button type="button" className="plain big" onClick={() => workspace.asksForClone.set(true)}>Clone a repository</button>
+            <button type="button" className="plain big" onClick={() => void workspace.newChat()}>New chat</button>
           </div>
           <p className="fact">Or drop a folder anywhere in this window.</p>
           <dl className="keys">{HINTS.map(id => <div key={id}><dt>{keys(id)}</dt><dd>{titleOf(id)}</dd></div>)}</dl>

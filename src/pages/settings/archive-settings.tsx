@@ -9,8 +9,11 @@ import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
 import { SectionHead, Setting } from './setting.tsx';
 
-type Tab = 'threads' | 'projects';
-const TABS: Choice<Tab>[] = [{ value: 'threads', label: 'Threads' }, { value: 'projects', label: 'Projects' }];
+type Tab = 'threads' | 'chats' | 'projects';
+const TABS: Choice<Tab>[] = [{ value: 'threads', label: 'Threads' }, { value: 'chats', label: 'Chats' }, { value: 'projects', label: 'Projects' }];
+const NOTHING: Record<Tab, string> = {
+  threads: 'No thread is archived. Press Delete on a thread to put it away.', chats: 'No chat is archived. Press Delete on a chat to put it away.', projects: 'No project is archived.',
+};
 /** Each answer holds one item more when others follow. */
 const PAGE = 50;
 
@@ -36,9 +39,9 @@ export function ArchiveSettings() {
       <SectionHead title="Put away"><Segments label="What was archived" choices={TABS} value={tab} onChange={next => { setTab(next); setPages(1); }} /></SectionHead>
       {!answer && <WorkingLine>Looking</WorkingLine>}
       {answer?.failure !== undefined && <StateLine mark="fail" action={<button type="button" className="plain" onClick={() => setVersion(version + 1)}>Try again</button>}>{answer.failure}</StateLine>}
-      {answer?.value && !answer.value.items.length && <StateLine mark="todo">{tab === 'threads' ? 'No thread is archived. Press Delete on a thread to put it away.' : 'No project is archived.'}</StateLine>}
+      {answer?.value && !answer.value.items.length && <StateLine mark="todo">{NOTHING[tab]}</StateLine>}
       {answer?.value?.items.map(item => (
-        <Setting key={item.id} name={item.name} note={item.ownerName}>
+        <Setting key={item.id} name={item.name} note={tab === 'chats' ? undefined : item.ownerName}>
           <span className="fact">{moment(item.archivedAt, now)}</span>
           <button type="button" className="plain" aria-label={`Bring back ${item.name}`} onClick={() => restore(item)}>Bring back</button>
         </Setting>

@@ -22,6 +22,7 @@ export function commandsFor(workspace: Workspace): Command[] {
   const theme = settings.config.get()?.theme;
   return [
     { title: 'New thread', shortcut: 'new-thread', run: () => void workspace.newThread() },
+    { title: 'New chat', where: 'Without a project', run: () => void workspace.newChat() },
     { title: 'Go to the next thread that needs you', shortcut: 'next-waiting', run: () => workspace.nextWaiting() },
     { title: 'Show everything that needs you', run: () => navigation.toggleRail(true) },
     { title: 'Open a folder', shortcut: 'open-folder', run: () => void workspace.openFolder() },

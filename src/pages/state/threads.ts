@@ -3,7 +3,7 @@ import { isOrchestrationChildThread } from '../../lib/thread-roles.ts';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
-import type { CreateThreadInput, Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { INBOX_PROJECT_ID, type CreateThreadInput, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
 import { sliceOf } from './scope-slices.ts';
 import { Store } from './store.ts';
@@ -144,7 +144,7 @@ export class Threads {
 
   async create(input: Omit<CreateThreadInput, 'title'>): Promise<Thread | undefined> {
     return this.#notices.attempt(async () => {
-      const thread = await this.#api.invoke('thread:create', { ...input, title: 'New Thread' });
+      const thread = await this.#api.invoke('thread:create', { ...input, title: input.projectId === INBOX_PROJECT_ID ? 'New Chat' : 'New Thread' });
       this.#created.add(thread.id);
       this.put([thread]);
       return thread;
@@ -265,4 +265,9 @@ export function countBusy(all: ThreadMap): number {
 
 export function countWaiting(all: ThreadMap): number {
   return [...all.values()].filter(thread => thread.status === 'awaiting_approval').length;
+}
+
+/** Whether there are conversations without a project. */
+export function hasChats(all: ThreadMap): boolean {
+  return [...all.values()].some(thread => thread.projectId === INBOX_PROJECT_ID);
 }

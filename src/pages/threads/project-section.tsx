@@ -1,75 +1,28 @@
-import { Ellipsis, Plus, Search, X } from 'lucide-react';
+import { Ellipsis, Plus, Search } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { Project } from '../../lib/types/project.ts';
-import { useSelected, useStore } from '../state/store.ts';
-import type { ThreadHit } from '../state/thread-search.ts';
+import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ContextMenu, Menu, type MenuEntry } from '../ui/menu.tsx';
-import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { DeleteProject } from './delete-project.tsx';
 import { ProjectLook } from './project-look.tsx';
 import { ProjectMark } from './project-mark.tsx';
-import { RenameField, ThreadItem } from './thread-item.tsx';
+import { RenameField } from './thread-item.tsx';
+import { ThreadLines, useThreadOrder } from './thread-lines.tsx';
 import { useThreadSearch } from './use-thread-search.ts';
-
-/** How many threads of a project stand in the list before somebody asks for more. */
-const PAGE = 12;
 
 export function ProjectSection({ project, openId }: { project: Project; openId: string | null }) {
   const workspace = useWorkspace();
-  const all = useStore(workspace.threads.all);
-  const threads = workspace.threads.ofProject(project.id, all);
-  const [wanted, setShown] = useState(PAGE);
-  const [older, setOlder] = useState<'unknown' | 'loading' | 'none'>('unknown');
   const [renaming, setRenaming] = useState(false);
   const search = useThreadSearch(project.id);
-  const order = useLineOrder('.item[data-line]', (id, beside, after) => {
-    const thread = workspace.threads.get(id);
-    if (thread) void workspace.threads.sort(putBeside(workspace.threads.around(thread), id, beside, after));
-  });
-
-  // The open thread is in view wherever it stands in the list.
-  const shown = Math.max(wanted, threads.findIndex(thread => thread.id === openId) + 1);
-
-  const hidden = Math.max(0, threads.length - shown);
-  const loadOlder = async () => {
-    setOlder('loading');
-    const more = await workspace.threads.loadOlder(project.id);
-    setShown(count => count + PAGE);
-    setOlder(more ? 'unknown' : 'none');
-  };
-
   return (
-    <section aria-label={project.name} data-line={project.id} data-among={project.pinned ? 'pinned' : 'rest'} {...order}>
+    <section aria-label={project.name} data-line={project.id} data-among={project.pinned ? 'pinned' : 'rest'} {...useThreadOrder()}>
       {renaming
         ? <div className="project"><ProjectMark project={project} /><RenameField title={project.name} onDone={name => { setRenaming(false); if (name && name !== project.name) void workspace.projects.change(project.id, { name }); }} /></div>
         : <ProjectHead project={project} onRename={() => setRenaming(true)} onSearch={search.open} />}
-      {search.text !== null && (
-        <div className="item renaming">
-          <input id={`project-search-${project.id}`} className="field" autoFocus placeholder={`Search threads in ${project.name}…`} aria-label={`Search threads in ${project.name}`}
-            value={search.text} onChange={event => search.change(event.target.value)} onKeyDown={event => { if (event.key === 'Escape') { event.stopPropagation(); search.close(); } }} />
-          <button type="button" className="icon" aria-label="Close the search" onClick={search.close}><X className="i" /></button>
-        </div>
-      )}
-      {search.active
-        ? <Results found={search.found} query={search.text ?? ''} openId={openId} />
-        : <>
-          {threads.slice(0, shown).map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} list="project" />)}
-          {!threads.length && <button type="button" className="item more past" onClick={() => void workspace.newThread(project.id)}><span className="name">No threads yet. Begin one</span></button>}
-          {hidden > 0 && <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(shown + PAGE)}><span className="name">Show {hidden} more</span></button>}
-          {!hidden && threads.length >= PAGE && older !== 'none' && (
-            <button type="button" className="item more past" tabIndex={-1} disabled={older === 'loading'} onClick={() => void loadOlder()}><span className="name">{older === 'loading' ? 'Loading…' : 'Show more'}</span></button>
-          )}
-          {Math.min(shown, threads.length) > PAGE && <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(PAGE)}><span className="name">Show fewer</span></button>}
-        </>}
+      <ThreadLines projectId={project.id} where={`threads in ${project.name}`} search={search} openId={openId} />
     </section>
   );
-}
-
-function Results({ found, query, openId }: { found: readonly ThreadHit[] | null; query: string; openId: string | null }) {
-  if (!found) return <p className="none">Searching…</p>;
-  if (!found.length) return <p className="none">No matching threads</p>;
-  return found.map(hit => <ThreadItem key={hit.thread.id} thread={hit.thread} open={hit.thread.id === openId} found={hit} query={query} />);
 }
 
 function ProjectHead({ project, onRename, onSearch }: { project: Project; onRename: () => void; onSearch: () => void }) {

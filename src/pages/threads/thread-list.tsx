@@ -1,12 +1,13 @@
-import { Plus, Search, Settings, StickyNote } from 'lucide-react';
+import { MessageSquarePlus, Plus, Search, Settings, StickyNote } from 'lucide-react';
 import { StickyStrip } from '../notes/sticky-strip.tsx';
 import { useSelected, useStore } from '../state/store.ts';
-import { countBusy, countWaiting } from '../state/threads.ts';
+import { countBusy, countWaiting, hasChats } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { AccountLimits } from './account-limits.tsx';
+import { ChatsSection } from './chats-section.tsx';
 import { ProjectSection } from './project-section.tsx';
 
 export function ThreadsHead() {
@@ -23,6 +24,7 @@ export function ThreadsHead() {
       <span className="push" />
       <button type="button" className="icon" aria-label="Search and commands" title={`Search and commands  ${keys('palette')}`} onClick={() => workspace.navigation.togglePalette(true)}><Search className="i" /></button>
       <button type="button" className="icon" aria-label="New thread" title={`New thread  ${keys('new-thread')}`} onClick={() => void workspace.newThread()}><Plus className="i" /></button>
+      <button type="button" className="icon" aria-label="New chat" title="New chat, without a project" onClick={() => void workspace.newChat()}><MessageSquarePlus className="i" /></button>
     </header>
   );
 }
@@ -32,6 +34,7 @@ export function ThreadList() {
   const projects = useStore(workspace.projects.list) ?? [];
   const openId = useSelected(workspace.navigation.place, place => place.threadId);
   const busy = useSelected(workspace.threads.all, countBusy);
+  const chats = useSelected(workspace.threads.all, hasChats);
   const keys = useKeys();
   const order = useLineOrder('section[data-line]', (id, beside, after) => {
     const project = workspace.projects.get(id);
@@ -41,6 +44,7 @@ export function ThreadList() {
     <nav className="threads" aria-label="Threads">
       <div className="scroll" onKeyDown={moveThroughItems} {...order}>
         {projects.map(project => <ProjectSection key={project.id} project={project} openId={openId} />)}
+        {chats && <ChatsSection openId={openId} />}
       </div>
       <StickyStrip />
       <AccountLimits />

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
+import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { shortcutFor, type ShortcutId } from '../state/shortcuts.ts';
 import type { Workspace } from '../state/workspace.ts';
 
@@ -49,7 +50,7 @@ function run(workspace: Workspace, id: ShortcutId): void {
 
 /** To the thread above or below, as the list shows them. */
 function step(workspace: Workspace, by: 1 | -1): void {
-  const threads = (workspace.projects.list.get() ?? []).flatMap(project => workspace.threads.ofProject(project.id));
+  const threads = [...(workspace.projects.list.get() ?? []).map(({ id }) => id), INBOX_PROJECT_ID].flatMap(id => workspace.threads.ofProject(id));
   const at = threads.findIndex(thread => thread.id === workspace.navigation.place.get().threadId);
   const next = threads[at + by];
   if (next) workspace.navigation.openThread(next.id);
