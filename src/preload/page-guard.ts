@@ -1,6 +1,6 @@
 import { matchesChord, type KeyChord, type KeyInput } from '../lib/key-chords.ts';
 
-export interface PageGuard {
+interface PageGuard {
   withhold(chords: readonly KeyChord[]): void;
 }
 

@@ -1,7 +1,7 @@
 import type { SessionBus } from './session-bus.ts';
 
 /** A number on the program's icon in the desktop's dock. */
-export interface Badge {
+interface Badge {
   /** Zero takes it away. */
   set(count: number): Promise<void>;
 }

@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path';
 import { DialogUnavailableError, type FileFilter, type MessageBoxOptions, type OpenDialogOptions, type SaveDialogOptions } from './dialogs.ts';
 
 /** A program that shows one dialog and prints the answer. */
-export interface DialogProgram {
+interface DialogProgram {
   open(options: OpenDialogOptions, parent: number | undefined): Promise<readonly string[] | null>;
   save(options: SaveDialogOptions, parent: number | undefined): Promise<string | null>;
   message(options: MessageBoxOptions, parent: number | undefined): Promise<number>;

@@ -16,7 +16,7 @@ export interface External {
   showInFolder(path: string): Promise<void>;
 }
 
-export interface ExternalOptions {
+interface ExternalOptions {
   readonly sessionBus?: SessionBus;
   readonly env?: NodeJS.ProcessEnv;
   readonly platform?: NodeJS.Platform;

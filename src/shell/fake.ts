@@ -14,7 +14,7 @@ import { Signal } from './signal.ts';
 import { WindowBase } from './window-base.ts';
 import type { AppWindow, Bounds, WindowOptions, Windows } from './windows.ts';
 
-export interface FakeShellOptions {
+interface FakeShellOptions {
   readonly name?: string;
   readonly version?: string;
   readonly paths?: AppPaths;
@@ -67,7 +67,7 @@ export class FakeShell implements Shell {
   }
 }
 
-export class FakeWindows implements Windows, WindowList {
+class FakeWindows implements Windows, WindowList {
   readonly #ipc: IpcRegistry;
   readonly #allClosed = new Signal();
   readonly onAllClosed = this.#allClosed.subscribe;
@@ -184,7 +184,7 @@ export class FakeWindow extends WindowBase implements AppWindow {
 }
 
 /** What a page's bridge offers, seen from the page. */
-export interface FakePage {
+interface FakePage {
   readonly arguments: readonly string[];
   readonly platform: string;
   invoke(channel: string, ...args: readonly unknown[]): Promise<unknown>;

@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 
-export interface LoginItem {
+interface LoginItem {
   /** As people read it. */
   readonly name: string;
   /** As the system names it, like `com.example.app`. */
@@ -13,7 +13,7 @@ export interface LoginItem {
   readonly command: readonly string[];
 }
 
-export interface LoginItemOptions {
+interface LoginItemOptions {
   readonly home: string;
   readonly env?: NodeJS.ProcessEnv;
   readonly platform?: NodeJS.Platform;

@@ -5,7 +5,7 @@ import { findDialogProgram } from './dialog-program.ts';
 import { chooseFile, PortalMissingError } from './file-portal.ts';
 import type { AppWindow } from './windows.ts';
 
-export interface DialogsOptions {
+interface DialogsOptions {
   /** A JSON file with an array of answers, given one after the other in place of dialogs. */
   readonly answers?: string;
   /** The X window that a dialog belongs to. */

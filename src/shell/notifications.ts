@@ -1,6 +1,6 @@
 import type { BusConnection, SessionBus } from './session-bus.ts';
 
-export interface NotificationAction {
+interface NotificationAction {
   readonly id: string;
   readonly label: string;
 }

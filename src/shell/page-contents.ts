@@ -3,7 +3,7 @@ import type { Unsubscribe, VetoableEvent } from './event.ts';
 
 export type { KeyChord, KeyInput };
 
-export type PageGoneReason = 'clean-exit' | 'killed' | 'crashed' | 'oom';
+type PageGoneReason = 'clean-exit' | 'killed' | 'crashed' | 'oom';
 
 export interface PageGone {
   readonly reason: PageGoneReason;

@@ -12,7 +12,7 @@ const MESSAGE_SIZE = { width: 520, height: 220 };
 const CHOOSER_SIZE = { width: 640, height: 520 };
 const MAX_HEIGHT = 900;
 
-export interface PageDialogsOptions {
+interface PageDialogsOptions {
   readonly windows: Windows;
   readonly ipc: Ipc;
   /** The folder of the built pages. */

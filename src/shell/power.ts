@@ -8,7 +8,7 @@ import { Signal } from './signal.ts';
 /** What is kept from happening while the user is away. */
 export type WakeTarget = 'sleep' | 'blank-screen';
 
-export interface PowerOptions {
+interface PowerOptions {
   readonly sessionBus: SessionBus;
   readonly systemBus: SessionBus;
   /** Shown by desktops that tell who keeps the computer awake. */

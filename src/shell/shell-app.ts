@@ -23,7 +23,7 @@ export interface WindowList {
 const LOSSES = 3;
 const LOSS_WINDOW = 60_000;
 
-export interface AppOptions {
+interface AppOptions {
   readonly name: string;
   readonly version: string;
   readonly paths: AppPaths;

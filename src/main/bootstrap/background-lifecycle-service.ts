@@ -22,10 +22,10 @@ const RESIDENCY_DRAIN_GRACE_MS = 60_000;
 const BACKSTOP_POLL_MS = 30_000;
 const REFRESH_DELAY_MS = 250;
 
-export type BackgroundSettings = Pick<AppConfig, 'backgroundMode' | 'backgroundWakeLeadMs' | 'launchAtLogin'>;
+type BackgroundSettings = Pick<AppConfig, 'backgroundMode' | 'backgroundWakeLeadMs' | 'launchAtLogin'>;
 
 /** The other instances on the same configuration root. */
-export interface BackgroundInstances {
+interface BackgroundInstances {
   isIncumbentInstance(): boolean;
   incumbentPid(): number | null;
   onLiveInstanceSetChanged(listener: () => void): () => void;

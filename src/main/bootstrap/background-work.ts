@@ -77,7 +77,7 @@ export async function countWorkingThreads(database: Database): Promise<number> {
 }
 
 /** Leaves out what no list shows: a helper thread whose coordinator has come to rest, or never was. */
-export function reachableThreadSql(alias: string): string {
+function reachableThreadSql(alias: string): string {
   const settled = SETTLED_THREAD_STATUSES.map((status) => `'${status}'`).join(', ');
   return `(NOT (coalesce(${alias}.assignment_role, '') <> 'coordinator' AND coalesce(${alias}.achievement_role, '') <> 'coordinator'
       AND (${alias}.achievement_role = 'auditor' OR ${alias}.assignment_role = 'worker'

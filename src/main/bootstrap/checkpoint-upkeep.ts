@@ -1,7 +1,7 @@
 import type { CheckpointManager } from '../storage/checkpoint/checkpoint-manager.ts';
 import { Logger } from '../system/logger.ts';
 
-export interface CheckpointUpkeepOptions {
+interface CheckpointUpkeepOptions {
   checkpointManager: Pick<CheckpointManager, 'settleAbandonedActiveCheckpoints' | 'maintainOnLaunch'>;
   instances: { isRunOwnerAlive(pid: number): boolean };
   /** The database has pages to give back. */

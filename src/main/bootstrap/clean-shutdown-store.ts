@@ -11,7 +11,7 @@ const LOCK_TIMEOUT_MS = 1_000;
 /** What an instance left earlier than this before the last one closed, that one has settled. */
 const CLOSED_TOGETHER_MS = 60_000;
 
-export interface CleanShutdownMarker {
+interface CleanShutdownMarker {
   pid: number;
   at: number;
 }

@@ -15,7 +15,7 @@ import { RestartRecoveryService } from './restart-recovery-service.ts';
 import type { InterruptedCheckpoints, WorkingThread } from './restart-recovery-service.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
-export interface ConversationRecoveryOptions {
+interface ConversationRecoveryOptions {
   state: BootstrapState;
   storage: StorageEngine;
   database: Database;

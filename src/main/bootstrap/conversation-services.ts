@@ -24,7 +24,7 @@ import type { HarnessStores } from './harness-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import type { UsageServices } from './usage-services.ts';
 
-export interface ConversationOptions {
+interface ConversationOptions {
   windows: Windows;
   storage: StorageEngine;
   database: Database;

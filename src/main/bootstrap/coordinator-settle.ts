@@ -4,7 +4,7 @@ import type { SetStatusOptions } from '../engines/thread-status-service.ts';
 import { Logger } from '../system/logger.ts';
 import type { ThreadCorpusListener } from '../system/thread-broadcast.ts';
 
-export interface CoordinatorSettleHost {
+interface CoordinatorSettleHost {
   database: {
     isOpen(): boolean;
     queryViaWorker<T extends object>(sql: string, params: SqlValue[], maxRows: number): Promise<WorkerQueryResult<T>>;
@@ -14,7 +14,7 @@ export interface CoordinatorSettleHost {
   clearRetry(sessionId: string): void;
 }
 
-export interface CoordinatorSweepHost extends CoordinatorSettleHost {
+interface CoordinatorSweepHost extends CoordinatorSettleHost {
   subscribeThreadCorpus(listener: ThreadCorpusListener): () => void;
 }
 

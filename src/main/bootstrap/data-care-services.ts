@@ -29,7 +29,7 @@ import type { PostPaintBoot } from './post-paint-boot.ts';
 import type { ScopeServices } from './scope-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
-export interface DataCareOptions {
+interface DataCareOptions {
   shell: Pick<Shell, 'app' | 'dialogs' | 'windows'>;
   external: External;
   ipc: Pick<TrustedIpcMain, 'handle'>;
@@ -48,7 +48,7 @@ export interface DataCareOptions {
   boot: PostPaintBoot;
 }
 
-export interface DataCare {
+interface DataCare {
   tdlCleanup: TdlCleanupService;
   archiveChanges: ArchiveChanges;
 }

@@ -28,7 +28,7 @@ import type { ShutdownPipeline } from './shutdown.ts';
 import type { Splash } from './splash-window.ts';
 import { WindowStateService } from './window-state-service.ts';
 
-export interface DesktopLifeOptions {
+interface DesktopLifeOptions {
   shell: Shell;
   external: External;
   sessionBus: SessionBus;
@@ -40,7 +40,7 @@ export interface DesktopLifeOptions {
   splash: Splash;
 }
 
-export interface DesktopLife {
+interface DesktopLife {
   mainWindow: MainWindow;
   quit: QuitController;
   /** The app can't go on as it is; offers the person ways out. */

@@ -19,7 +19,7 @@ export interface RecoveryUpdaterStatus {
   errorMessage?: string;
 }
 
-export interface RecoveryUpdater {
+interface RecoveryUpdater {
   status(): RecoveryUpdaterStatus;
   checkForUpdates(explicit: boolean): Promise<unknown>;
   downloadUpdate(): Promise<unknown>;

@@ -12,7 +12,7 @@ import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { bootDataGate } from './boot-gate.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
-export interface FileServiceOptions extends Pick<ProjectFilesOptions, 'projects' | 'backgroundIo' | 'scopeRoots'> {
+interface FileServiceOptions extends Pick<ProjectFilesOptions, 'projects' | 'backgroundIo' | 'scopeRoots'> {
   shell: Pick<Shell, 'windows'>;
   pipeline: ShutdownPipeline;
   /** Made after the files it works with. */
@@ -37,7 +37,7 @@ export function createFileServices({ shell, pipeline, later, ...options }: FileS
   return { projectFilesService };
 }
 
-export interface FilePreviewServices {
+interface FilePreviewServices {
   shell: Pick<Shell, 'protocol'>;
   pipeline: ShutdownPipeline;
   configRoot: string;

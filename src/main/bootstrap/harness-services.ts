@@ -46,7 +46,7 @@ export function createHarnessStores(
   };
 }
 
-export interface HarnessServiceOptions {
+interface HarnessServiceOptions {
   shell: Pick<Shell, 'app' | 'windows'>;
   ipc: Pick<TrustedIpcMain, 'handle'>;
   stores: HarnessStores;

@@ -20,7 +20,7 @@ import type { ShutdownPipeline } from './shutdown.ts';
 /** A killed process is gone a moment after its sockets. */
 const END_OF_PROCESS_MS = 500;
 
-export interface InstanceServicesOptions {
+interface InstanceServicesOptions {
   root: string;
   state: BootstrapState;
   windows: Windows;

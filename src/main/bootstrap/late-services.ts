@@ -24,7 +24,7 @@ import type { ShutdownPipeline } from './shutdown.ts';
 import { startupTelemetry } from './startup-telemetry.ts';
 import type { UsageServices } from './usage-services.ts';
 
-export interface LateServices {
+interface LateServices {
   root: string;
   pipeline: ShutdownPipeline;
   storage: StorageEngine;

@@ -2,7 +2,7 @@ import { type Log, Logger } from '../system/logger.ts';
 
 const MAX_HISTORY = 50;
 
-export interface LifecycleSpan {
+interface LifecycleSpan {
   name: string;
   startMs: number;
   endMs: number;

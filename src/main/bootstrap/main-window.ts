@@ -21,14 +21,14 @@ const RENDERER_RECOVERY_WINDOW_MS = 60_000;
 const RENDERER_RECOVERY_LIMIT = 3;
 const SIGTERM_CODE = 15;
 
-export interface LostPage {
+interface LostPage {
   /** Loads it again. */
   reopen(): void;
   /** Reopening has not helped lately. */
   often: boolean;
 }
 
-export interface MainWindowCollaborators {
+interface MainWindowCollaborators {
   state: BootstrapState;
   shell: Pick<Shell, 'app' | 'windows'>;
   quit: Pick<QuitController, 'windowClosing'>;

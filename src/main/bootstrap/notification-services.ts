@@ -9,7 +9,7 @@ import type { MainWindow } from './main-window.ts';
 import type { Services } from './services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
-export interface NotificationServicesOptions {
+interface NotificationServicesOptions {
   shell: Pick<Shell, 'windows'>;
   external: External;
   sessionBus: SessionBus;

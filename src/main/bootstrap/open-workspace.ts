@@ -24,7 +24,7 @@ const CONVERSATION_SPLASH_BUDGET_MS = 2_500;
 /** A page that has painted nothing by then is shown as it is. */
 const FIRST_FRAME_LIMIT_MS = 15_000;
 
-export interface WorkspaceOptions {
+interface WorkspaceOptions {
   shell: Shell;
   /** Settles when windows can be shown. */
   browser: Promise<void>;

@@ -9,14 +9,14 @@ import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
  * is what the user can see is missing, and `upkeep` is nobody waiting for.
  */
 const PHASES = ['foundations', 'services', 'upkeep'] as const;
-export type BootPhase = (typeof PHASES)[number];
+type BootPhase = (typeof PHASES)[number];
 
 interface BootStep {
   name: string;
   run(): unknown;
 }
 
-export interface PostPaintBootOptions {
+interface PostPaintBootOptions {
   state: Pick<BootstrapState, 'featuresReady' | 'startupServicesFailed' | 'quitCleanupStarted' | 'startupRecovery'>;
   windows: Pick<Windows, 'all'>;
 }

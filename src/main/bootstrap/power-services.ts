@@ -8,7 +8,7 @@ import type { BootstrapState } from './boot-state.ts';
 import type { Services } from './services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
-export interface PowerServicesOptions {
+interface PowerServicesOptions {
   state: BootstrapState;
   services: Pick<Services, 'chatEngine' | 'connectivity' | 'database' | 'instances' | 'storage' | 'threadBroadcast'>;
   sessionBus: SessionBus;

@@ -2,7 +2,7 @@ import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { installProbeControl, type ProbeControlHost } from '../system/probe-control.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
-export interface ProbeServiceOptions extends Pick<ProbeControlHost, 'configRoot' | 'transferToThisInstance'> {
+interface ProbeServiceOptions extends Pick<ProbeControlHost, 'configRoot' | 'transferToThisInstance'> {
   chatEngine: ChatEngine;
   pipeline: ShutdownPipeline;
 }

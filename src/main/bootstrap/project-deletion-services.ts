@@ -12,7 +12,7 @@ import { deleteProjectCascade } from '../workspaces/project-deletion.ts';
 import { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
-export interface ProjectDeletionOptions {
+interface ProjectDeletionOptions {
   shell: Pick<Shell, 'windows'>;
   root: string;
   database: Database;

@@ -12,7 +12,7 @@ const STARTER = `
 `;
 
 /** The program that an installed build is started through, where that is not the running one. */
-export function packagedRelaunchTarget(executable = process.execPath, platform = process.platform): string | undefined {
+function packagedRelaunchTarget(executable = process.execPath, platform = process.platform): string | undefined {
   if (platform === 'darwin') return undefined;
   const supervisor = join(dirname(executable), platform === 'win32' ? `${APP_NAME}.exe` : APP_SLUG);
   return existsSync(supervisor) ? supervisor : undefined;

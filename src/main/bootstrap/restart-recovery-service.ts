@@ -17,7 +17,7 @@ export interface WorkingThread {
 }
 
 /** The conversation engine, as far as interrupted turns need it. */
-export interface InterruptedConversations {
+interface InterruptedConversations {
   /** This process has a turn under way there. */
   isAtWork(thread: Thread): Promise<boolean>;
   /** The turn runs on another machine and goes on there. */
@@ -35,7 +35,7 @@ export interface InterruptedCheckpoints {
   markActiveInterrupted(projectId: string, threadId: string): Promise<unknown>;
 }
 
-export interface RecoveryOptions {
+interface RecoveryOptions {
   isRunOwnerAlive(pid: number): boolean;
   /** The owner was closed on purpose. */
   isDeliberateStop(ownerPid: number | null): boolean;

@@ -7,7 +7,7 @@ import { startKillWatchdog } from './kill-watchdog.ts';
 const RESTART_GRACE_MS = 15_000;
 const RESTART_KILL_MS = 16_000;
 
-export interface RestartCollaborators {
+interface RestartCollaborators {
   dialogs: Pick<Dialogs, 'showMessage'>;
   mainWindow(): AppWindow | null;
   /** Makes the window if there is none, and brings it forward. */

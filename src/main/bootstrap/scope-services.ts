@@ -19,7 +19,7 @@ import type { ThreadScopeRootProvider } from '../workspaces/scope-root-resolver.
 import { moveThreadFolders } from '../workspaces/scope-thread-folders.ts';
 import { ScopeToolService } from '../workspaces/scope-tool-service.ts';
 
-export interface ScopeServiceOptions {
+interface ScopeServiceOptions {
   windows: Windows;
   projectManager: ProjectManager;
   scopeManager: ScopeManager;

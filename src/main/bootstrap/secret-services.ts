@@ -6,7 +6,7 @@ import { SecretsService } from '../secrets/secrets-service.ts';
 import { isUnpackagedLaunch } from '../storage/config-files.ts';
 import { AgentSecretService } from '../utilities/agent-secret-service.ts';
 
-export interface SecretServiceOptions {
+interface SecretServiceOptions {
   chatEngine: Pick<ChatEngine, 'storage' | 'state'>;
   version: string;
   instances: { hasOtherLiveInstance(): boolean };

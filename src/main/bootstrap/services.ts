@@ -63,7 +63,7 @@ import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 import { startTerminals } from './terminal-services.ts';
 import { createUsageServices } from './usage-services.ts';
 
-export interface ServiceOptions {
+interface ServiceOptions {
   shell: Shell;
   external: External;
   root: string;

@@ -2,7 +2,7 @@ import { Logger } from '../system/logger.ts';
 
 /** In this order; the steps of one phase run side by side. */
 const PHASES = ['before', 'sessions', 'services', 'workers', 'storage'] as const;
-export type ShutdownPhase = (typeof PHASES)[number];
+type ShutdownPhase = (typeof PHASES)[number];
 
 interface ShutdownStep {
   name: string;

@@ -5,33 +5,33 @@ import { isUnpackagedLaunch } from '../storage/config-files.ts';
 import { type Log, Logger } from '../system/logger.ts';
 
 /** Names a file to which an installed build writes that it has started; it quits then. */
-export const PACKAGED_SMOKE_OUTPUT_ENV = 'RERORUV_SMOKE_OUTPUT';
+const PACKAGED_SMOKE_OUTPUT_ENV = 'RERORUV_SMOKE_OUTPUT';
 
 /** From process start to a window the user can read. */
-export const STARTUP_BUDGET_MS = 5_000;
+const STARTUP_BUDGET_MS = 5_000;
 /** The first of these that was reached is judged. */
-export const BUDGET_PHASES: readonly StartupPhaseName[] = ['window:revealed', 'window:visualReady'];
+const BUDGET_PHASES: readonly StartupPhaseName[] = ['window:revealed', 'window:visualReady'];
 const PHASES_OF_A_COMPLETE_START: readonly StartupPhaseName[] = ['workspace:ready', 'renderer:documentLoaded', 'window:visualReady'];
 const NANOSECONDS_PER_MS = 1_000_000;
 
-export type StartupPhaseName =
+type StartupPhaseName =
   | 'process:entry' | 'provider:warmup' | 'storage:ready' | 'database:ready' | 'window:visualReady' | 'conversation:ready'
   | 'window:revealed' | 'renderer:documentLoaded' | 'features:ready' | 'workspace:ready';
 
-export interface StartupPhase {
+interface StartupPhase {
   phase: StartupPhaseName;
   atMs: number;
   /** Since the phase before. */
   deltaMs: number;
 }
 
-export interface StartupStep {
+interface StartupStep {
   step: string;
   startedAtMs: number;
   durationMs: number;
 }
 
-export interface EventLoopDelay {
+interface EventLoopDelay {
   meanMs: number;
   p50Ms: number;
   p95Ms: number;
@@ -40,13 +40,13 @@ export interface EventLoopDelay {
   samples: number;
 }
 
-export interface StartupSnapshot {
+interface StartupSnapshot {
   phases: StartupPhase[];
   steps: StartupStep[];
   eventLoop: EventLoopDelay;
 }
 
-export interface BudgetViolation {
+interface BudgetViolation {
   phase: StartupPhaseName;
   atMs: number;
   overByMs: number;
@@ -160,7 +160,7 @@ export function startupBudgetViolation({ phases }: Pick<StartupSnapshot, 'phases
   return { phase: judged.phase, atMs: judged.atMs, overByMs: judged.atMs - budgetMs, budgetMs };
 }
 
-export interface StartupCompletion {
+interface StartupCompletion {
   state: { startupTelemetryReported: boolean; packagedSmokeProofStarted: boolean; quitConfirmed: boolean };
   quit(): void;
   /** Ends the process at once. */
@@ -201,7 +201,7 @@ export async function completeStartupIfReady(completion: StartupCompletion): Pro
 }
 
 /** Whoever waits for the file never sees a part of it. */
-export async function writePackagedSmokeProof(outputPath: string, startup: StartupSnapshot): Promise<void> {
+async function writePackagedSmokeProof(outputPath: string, startup: StartupSnapshot): Promise<void> {
   const proof = { schemaVersion: 1, completedAt: new Date().toISOString(), platform: process.platform, arch: process.arch, startup };
   const temporary = `${outputPath}.${process.pid}.tmp`;
   await mkdir(dirname(outputPath), { recursive: true });

@@ -7,7 +7,7 @@ import type { SpawnPty } from '../system/pty-session.ts';
 import { registerUnavailablePtyHandlers } from '../system/unavailable-pty.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 
-export interface TerminalServiceOptions extends Pick<PtyServiceOptions, 'projects' | 'scopeRoots' | 'acpAgents'> {
+interface TerminalServiceOptions extends Pick<PtyServiceOptions, 'projects' | 'scopeRoots' | 'acpAgents'> {
   ipc: Pick<TrustedIpcMain, 'handle' | 'on'>;
   chatEngine: ChatEngine;
   pipeline: ShutdownPipeline;

@@ -10,7 +10,7 @@ import type { ShutdownPipeline } from './shutdown.ts';
 /** Long enough that the many writes of one answer are added up once. */
 const ADD_UP_DELAY_MS = 2_000;
 
-export interface UsageServiceOptions {
+interface UsageServiceOptions {
   storage: StorageEngine;
   database: Database;
   prices: ModelPrices;

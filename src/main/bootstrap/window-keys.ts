@@ -15,7 +15,7 @@ const BROWSER_KEYS: readonly KeyChord[] = [
   { key: 'r', code: 'keyr', meta: true },
 ];
 
-export interface WindowKeysSituation {
+interface WindowKeysSituation {
   platform: NodeJS.Platform;
   terminalFocused: boolean;
   shippedBuild: boolean;

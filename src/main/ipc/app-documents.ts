@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url';
 /** The app window, the browser permission prompt and the toast overlay over browser pages. */
 const APP_DOCUMENTS = ['index.html', 'permission-prompt.html', 'browser-overlay.html'] as const;
 
-export interface AppDocumentsOptions {
+interface AppDocumentsOptions {
   /** Folder of the built pages. */
   pagesDirectory: string;
   /** An installed build never trusts a page server. */

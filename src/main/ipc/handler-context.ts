@@ -3,7 +3,7 @@ import { ASSISTANT_SPACE_ID, type Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { validateEntityId } from '../../lib/validation.ts';
 
-export interface HandlerFunctionServices {
+interface HandlerFunctionServices {
   projectManager: { getProject(projectId: string): Promise<Project | null | undefined> };
   threadManager: { getThread(projectId: string, threadId: string): Thread | null | undefined | Promise<Thread | null | undefined> };
   threadCreation: { awaitReady(threadId: string): Promise<void>; didFinalizationFail(threadId: string): boolean };

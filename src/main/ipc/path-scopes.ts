@@ -7,7 +7,7 @@ import type { PathScopes, PrivilegedIpcValidator } from './privileged-ipc-valida
 /** Folders below the configuration root whose files conversations show. */
 const ARTIFACT_FOLDERS = ['chats', 'chat-artifacts', 'chats-artifacts', 'chats-cwd', 'assistant-cwd', 'browser-cwd', 'appearance'];
 
-export interface PathScopeServices {
+interface PathScopeServices {
   configRoot: string;
   /** Hidden containers included. */
   projectManager: { listProjects(): readonly Project[] | Promise<readonly Project[]> };

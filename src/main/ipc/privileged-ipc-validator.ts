@@ -6,8 +6,8 @@ import type { IpcEvent, SenderFrame } from '../../shell/index.ts';
 import { Logger } from '../system/logger.ts';
 import { isInside } from '../util/contained-path.ts';
 
-export const MAX_EXTERNAL_URL_LENGTH = 8_192;
-export const MAX_SCOPED_PATH_LENGTH = 16_384;
+const MAX_EXTERNAL_URL_LENGTH = 8_192;
+const MAX_SCOPED_PATH_LENGTH = 16_384;
 const MAX_LOGGED_URL_LENGTH = 512;
 const WEB_PROTOCOLS = new Set(['https:', 'http:']);
 const CONTROL_CHARACTER = /\p{Cc}/u;
@@ -21,7 +21,7 @@ export interface PathScopes {
   isApprovedFile?(path: string): Promise<boolean>;
 }
 
-export type ScopedPathReason = 'missing' | 'out_of_scope';
+type ScopedPathReason = 'missing' | 'out_of_scope';
 
 /** A well-formed path that was refused. */
 export class ScopedPathError extends Error {

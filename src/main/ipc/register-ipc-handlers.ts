@@ -40,7 +40,7 @@ const HANDLER_FAMILIES = [
 
 type Joined<Context> = (Context extends unknown ? (context: Context) => void : never) extends (context: infer All) => void ? All : never;
 
-export type HandlerContext = Joined<Parameters<(typeof HANDLER_FAMILIES)[number]>[0]>;
+type HandlerContext = Joined<Parameters<(typeof HANDLER_FAMILIES)[number]>[0]>;
 
 /** Serves the channels of every domain; runs once, while the app starts. */
 export function registerIpcHandlers(context: HandlerContext): void {

@@ -21,8 +21,8 @@ type SendListeners = {
   [Name in keyof ServedSends]: (event: IpcEvent, ...args: Untrusted<Parameters<CallOf<ServedSends, Name>>>) => void;
 };
 
-export type InvokeHandler<Name extends keyof ServedInvokes> = InvokeHandlers[Name];
-export type SendListener<Name extends keyof ServedSends> = SendListeners[Name];
+type InvokeHandler<Name extends keyof ServedInvokes> = InvokeHandlers[Name];
+type SendListener<Name extends keyof ServedSends> = SendListeners[Name];
 
 /** Where every channel of the app's pages is registered. Only the app's own documents are answered. */
 export class TrustedIpcMain {

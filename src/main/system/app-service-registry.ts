@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 
 export const MAX_SERVICES = 512;
 
-export interface AppServiceRegistration {
+interface AppServiceRegistration {
   /** Blank for a new one. */
   id?: string;
   /** `server` for a loopback listener, `mcp` for an MCP server, `worker` for a host process, job or preview. */
@@ -19,7 +19,7 @@ export interface AppServiceRegistration {
   stop?(): Promise<void>;
 }
 
-export interface AppServiceRow {
+interface AppServiceRow {
   id: string;
   kind: AppServiceRegistration['kind'];
   name: string;

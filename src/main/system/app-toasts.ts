@@ -2,7 +2,7 @@ import type { AppEvents } from '../../lib/ipc/events.ts';
 import { type EventTarget, sendToRenderer } from '../ipc/renderer-delivery.ts';
 
 /** A short notice; with an `id` it can be withdrawn once its cause is gone. */
-export type AppToast = AppEvents['app:toast'][0];
+type AppToast = AppEvents['app:toast'][0];
 
 interface OpenWindows {
   all(): readonly { contents: EventTarget }[];

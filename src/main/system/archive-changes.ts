@@ -1,12 +1,12 @@
 import type { ArchiveKind } from '../../lib/types/archive.ts';
 
-export interface ArchiveChange {
+interface ArchiveChange {
   kind: ArchiveKind;
   id: string;
   archived: boolean;
 }
 
-export type ArchiveListener = (change: ArchiveChange) => void | Promise<void>;
+type ArchiveListener = (change: ArchiveChange) => void | Promise<void>;
 
 /** Tells the parts of the app that keep lists of their own what went to the archive and what came back. */
 export class ArchiveChanges {

@@ -18,7 +18,7 @@ export interface RemovedTrees {
 }
 
 /** Every kind of job: what it takes and what it answers. */
-export interface BackgroundJobs {
+interface BackgroundJobs {
   'list-directory': { request: { root: string; directory: string; relativeDirectory: string }; value: DirectoryEntry[] };
   'remove-trees': { request: { paths: string[]; force: boolean }; value: RemovedTrees };
   'credential-read': { request: { databasePath: string; values: boolean }; value: CredentialRow[] };
@@ -35,7 +35,7 @@ export interface BackgroundJobs {
   };
 }
 
-export type BackgroundJobKind = keyof BackgroundJobs;
+type BackgroundJobKind = keyof BackgroundJobs;
 export type BackgroundRequest = { [Kind in BackgroundJobKind]: { kind: Kind } & BackgroundJobs[Kind]['request'] }[BackgroundJobKind];
 export type BackgroundValue = BackgroundJobs[BackgroundJobKind]['value'];
 

@@ -11,9 +11,9 @@ const OFFLINE_REPROBE_MS = [1_500, 3_000, 6_000, 12_000, 20_000, 30_000] as cons
 const PROBE_HOSTS = ['example.com', 'wikipedia.org'];
 const HTTPS_PROBE_URL = 'https://www.gstatic.com/generate_204';
 
-export type ConnectivityProbe = (timeoutMs: number) => Promise<boolean>;
+type ConnectivityProbe = (timeoutMs: number) => Promise<boolean>;
 
-export interface ConnectivityOptions {
+interface ConnectivityOptions {
   probe?: ConnectivityProbe;
   now?: () => number;
   log?: Log;
@@ -138,7 +138,7 @@ export class ConnectivityService {
 }
 
 /** Asks name servers themselves, since the system answers from memory, and then a site that no captive portal can play. */
-export async function probeDeviceConnectivity(timeoutMs: number): Promise<boolean> {
+async function probeDeviceConnectivity(timeoutMs: number): Promise<boolean> {
   for (const host of PROBE_HOSTS) {
     const resolver = new Resolver({ timeout: timeoutMs, tries: 1 });
     try {

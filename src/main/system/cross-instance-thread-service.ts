@@ -3,7 +3,7 @@ import type { ThreadChangeBatch } from './instance-bus-frame.ts';
 import { type Log, Logger } from './logger.ts';
 import type { ThreadBroadcast } from './thread-broadcast.ts';
 
-export interface CrossInstanceThreadOptions {
+interface CrossInstanceThreadOptions {
   instances: { onThreadChanged(listener: (batch: ThreadChangeBatch) => void): () => void };
   /** What of them is listed; an archived thread only when asked for. */
   readThreads(ids: readonly string[], options?: { includeArchived: boolean }): Promise<Thread[]>;

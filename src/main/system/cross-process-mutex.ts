@@ -14,14 +14,14 @@ export const GITHUB_CREDENTIAL_LOCK_NAME = 'github-credential-refresh';
 /** No honest holder needs the lock this long. */
 export const STALE_AFTER_MS = 90_000;
 const POLL_INTERVAL_MS = 100;
-export const ACQUIRE_TIMEOUT_MS = 120_000;
+const ACQUIRE_TIMEOUT_MS = 120_000;
 
-export interface AcquireOptions {
+interface AcquireOptions {
   /** The longest wait for a holder before it is overtaken. */
   timeoutMs?: number;
 }
 
-export type ReleaseLock = () => Promise<void>;
+type ReleaseLock = () => Promise<void>;
 
 /**
  * A lock between all processes on one configuration root: whoever creates its folder holds it. A dead or hanging

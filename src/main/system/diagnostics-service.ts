@@ -21,7 +21,7 @@ const MAX_MESSAGE_LENGTH = 2_000;
 const AUXILIARY_FEATURES = ['memory', 'title', 'search_nudge', 'speech_lesson'] as const;
 const NO_USAGE = { calls: 0, inputChars: 0, inputTokens: 0, estimatedCost: 0 };
 
-export interface DiagnosticsMetadata {
+interface DiagnosticsMetadata {
   appName: string;
   appVersion: string;
   appBuild?: string;
@@ -32,13 +32,13 @@ export interface DiagnosticsMetadata {
   electronVersion?: string;
 }
 
-export interface DiagnosticsOptions {
+interface DiagnosticsOptions {
   logLimit?: number;
   permissionEventLimit?: number;
   now?: () => Date;
 }
 
-export interface DiagnosticsServiceOptions {
+interface DiagnosticsServiceOptions {
   configRoot: string;
   /** What the app's own small model calls used, by feature. */
   auxiliaryUsage?: (() => Record<string, unknown>) | undefined;

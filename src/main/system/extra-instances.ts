@@ -13,9 +13,9 @@ const SLOTS_FOLDER = 'electron-instances';
 /** In this time a new instance has made itself known to the others. */
 const START_LIMIT_MS = 60_000;
 
-export type NewInstanceResult = { ok: true; slot: number } | { ok: false; reason: 'limit' } | { ok: false; reason: 'spawn'; detail: string };
+type NewInstanceResult = { ok: true; slot: number } | { ok: false; reason: 'limit' } | { ok: false; reason: 'spawn'; detail: string };
 
-export interface ExtraInstancesOptions {
+interface ExtraInstancesOptions {
   root: string;
   /** What starts the app, with its arguments. */
   command: readonly string[];

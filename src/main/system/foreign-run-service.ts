@@ -15,7 +15,7 @@ const RUNS_ELSEWHERE = `SELECT active_turns.project_id AS projectId, active_turn
   FROM active_turns JOIN threads ON threads.id = active_turns.thread_id AND threads.project_id = active_turns.project_id
   WHERE active_turns.owner_pid <> ? ORDER BY active_turns.project_id, active_turns.thread_id`;
 
-export interface ForeignRunOptions {
+interface ForeignRunOptions {
   database: Pick<Database, 'queryViaWorker'>;
   instances: {
     isRunOwnerAlive(pid: number): boolean;

@@ -30,7 +30,7 @@ export interface RemoteAgentEvent {
   seq: number;
 }
 
-export type BusFrame = { kind: 'agent'; remote: RemoteAgentEvent } | { kind: 'threads'; from: number; seq: number; batch: ThreadChangeBatch };
+type BusFrame = { kind: 'agent'; remote: RemoteAgentEvent } | { kind: 'threads'; from: number; seq: number; batch: ThreadChangeBatch };
 
 /** Only what paints a conversation crosses: another instance can't answer for a session it does not run. */
 const RENDER_ONLY = new Set<string>([

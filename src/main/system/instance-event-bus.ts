@@ -15,7 +15,7 @@ const MAX_FRAME_BYTES = 4 * 1024 * 1024;
 /** A link that holds this much is not keeping up and misses frames until it does. */
 const MAX_BACKLOG_BYTES = 1024 * 1024;
 
-export interface InstanceEventBusOptions {
+interface InstanceEventBusOptions {
   directory: string;
   log: Log;
   /** The live instances, this one included; nothing when nobody can tell. */

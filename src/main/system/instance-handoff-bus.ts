@@ -12,7 +12,7 @@ const REQUEST_SUFFIX = '.req.json';
 const ACK_SUFFIX = '.ack.json';
 const MAX_SEEN_REQUESTS = 512;
 
-export interface InstanceHandoffBusOptions {
+interface InstanceHandoffBusOptions {
   /** The folder that all instances on a configuration root share. */
   directory: string;
   pid?: number;

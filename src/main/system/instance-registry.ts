@@ -18,7 +18,7 @@ const WATCHER_RESTART_MS = 5_000;
 const LIVE_ENTRIES_TTL_MS = 1_000;
 const OWNER_FILE = 'owner.json';
 
-export interface InstanceRegistryOptions {
+interface InstanceRegistryOptions {
   /** The folder that all instances on a configuration root share. */
   directory: string;
   pid?: number;

@@ -4,7 +4,7 @@ export const MAIN_LOG_FILE = 'main.jsonl';
 export const DEBUG_LOG_FILE = 'debug.log';
 export const ERROR_LOG_FILE = 'error.log';
 
-export interface LogFilePath {
+interface LogFilePath {
   /** Absent for a file of the flat layout of old installations. */
   day?: string;
   fileName: string;
@@ -35,7 +35,7 @@ export function flatLogRelativePath(fileName: string): string {
   return `${LOGS_DIRECTORY}/${fileName}`;
 }
 
-export function normalizeLogFileName(segment: string): string | undefined {
+function normalizeLogFileName(segment: string): string | undefined {
   return /^[A-Za-z0-9_][A-Za-z0-9._-]{0,127}$/.test(segment) ? segment : undefined;
 }
 

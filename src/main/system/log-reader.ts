@@ -4,11 +4,11 @@ import { readRange } from '../storage/raw-files.ts';
 import { isLogDayName, LOGS_DIRECTORY } from './log-paths.ts';
 
 /** Readers call a longer file truncated. */
-export const MAX_LOG_READ_BYTES = 1024 * 1024;
+const MAX_LOG_READ_BYTES = 1024 * 1024;
 const NEWLINE = 10;
 
 /** The absolute path of one relative to the configuration root. */
-export function resolveLogPath(relativePath: string, root = getConfigRoot()): string {
+function resolveLogPath(relativePath: string, root = getConfigRoot()): string {
   return resolveWithinRoot(root, relativePath);
 }
 
@@ -35,7 +35,7 @@ export async function listLogDayFolders(limit = 30, root = getConfigRoot()): Pro
   }
 }
 
-export interface LogTail {
+interface LogTail {
   /** Begins with a whole line. */
   content: string;
   /** The size of the whole file. */

@@ -10,7 +10,7 @@ const MAX_PENDING_BYTES = 4 * 1024 * 1024;
 const MAX_CONSOLE_BACKLOG_BYTES = 1024 * 1024;
 const BATCH_LINES = 32;
 
-export type LogLevel = 'dev' | 'info' | 'error';
+type LogLevel = 'dev' | 'info' | 'error';
 
 /** What most services need of the logger. */
 export interface Log {
@@ -21,7 +21,7 @@ export interface Log {
 }
 
 /** One line of `main.jsonl`. */
-export interface LogRecord {
+interface LogRecord {
   timestamp: string;
   level: LogLevel;
   message: string;

@@ -18,7 +18,7 @@ export function installOpenWithHandling(app: Pick<App, 'onSecondInstance'>, ownA
   return openWith;
 }
 
-export interface OpenedPathsWindow {
+interface OpenedPathsWindow {
   state: { readonly quitCleanupStarted: boolean; readonly mainWindow: AppWindow | null };
   openWith: Pick<OpenWithService, 'consumePending'>;
   /** Brings the window forward. */

@@ -11,19 +11,19 @@ const MIN_AGE_MS = 3_600_000;
 /** Holds what is attached to a message before its thread exists. */
 const DRAFT_THREAD = 'draft';
 
-export interface ArtifactStorage {
+interface ArtifactStorage {
   resolve(relativePath: string): string;
   listDirectories(relativeFolder: string): Promise<string[]>;
   remove(relativePath: string): Promise<void>;
 }
 
-export interface ArtifactDatabase {
+interface ArtifactDatabase {
   queryViaWorker<T extends { id: string }>(
     sql: string, params?: SqlValue[], maxRows?: number, options?: WorkerReadOptions,
   ): Promise<WorkerQueryResult<T>>;
 }
 
-export interface ArtifactSweepResult {
+interface ArtifactSweepResult {
   removedProjects: number;
   removedThreads: number;
 }

@@ -28,7 +28,7 @@ export interface OwnedProcessRoot {
   adopted?: true;
 }
 
-export interface OwnedProcessJournalOptions {
+interface OwnedProcessJournalOptions {
   /** Holds the lock between the instances that write the file; its own folder by default. */
   lockRoot?: string;
   log?: Log;

@@ -1,7 +1,7 @@
 import type { Power } from '../../shell/power.ts';
 import { Logger } from './logger.ts';
 
-export interface PowerMonitorOptions {
+interface PowerMonitorOptions {
   power: Pick<Power, 'onResume' | 'onUnlock'>;
   /** Catches up on what fell due while the computer slept. */
   onResume(): void | Promise<void>;

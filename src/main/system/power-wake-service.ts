@@ -7,7 +7,7 @@ import { Logger } from './logger.ts';
 const IDLE_RELEASE_DELAY_MS = 5_000;
 const POLICY_CHECK_MS = 30_000;
 /** How far ahead an automatic retry keeps the computer awake. */
-export const SCHEDULED_RETRY_WAKE_WINDOW_MS = 900_000;
+const SCHEDULED_RETRY_WAKE_WINDOW_MS = 900_000;
 
 export interface PowerWakeOptions {
   keepAwake(target: WakeTarget, reason: string): () => void;

@@ -8,7 +8,7 @@ import { atomicWrite } from '../storage/config-files.ts';
 import { Logger } from './logger.ts';
 
 /** Below the configuration root. */
-export const PROBE_CONTROL_DIRECTORY = 'probe-control';
+const PROBE_CONTROL_DIRECTORY = 'probe-control';
 const RESPONSE_PREFIX = 'response-';
 const ACTIONS = ['send', 'answer', 'cards', 'hosts', 'move', 'transfer'] as const;
 /** A request may be looked at while it is still being written. */
@@ -16,7 +16,7 @@ const WRITING_MS = 200;
 
 type ProbeAction = (typeof ACTIONS)[number];
 
-export interface ProbeRequest {
+interface ProbeRequest {
   id: string;
   action: ProbeAction;
   projectId: string;
@@ -54,7 +54,7 @@ export interface ProbeControlHost {
   transferToThisInstance?(projectId: string, threadId: string): Promise<unknown>;
 }
 
-export interface ProbeControl {
+interface ProbeControl {
   stop(): void;
 }
 

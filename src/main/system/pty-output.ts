@@ -4,7 +4,7 @@ import { lastText } from '../../lib/text-bounds.ts';
 export const PTY_OUTPUT_TICK_MS = 16;
 /** With the tick a bound of 4 MB a second, which a page can still draw. */
 export const PTY_OUTPUT_CHUNK_CHARS = 32_768;
-export const MAX_CHUNKS_PER_TICK = 2;
+const MAX_CHUNKS_PER_TICK = 2;
 const PAUSE_AT_CHARS = 524_288;
 const RESUME_AT_CHARS = 131_072;
 
@@ -22,7 +22,7 @@ const TERMINAL_QUERIES = new RegExp(
   `${ESCAPE}(?:\\[[?>=]?[\\d;]*(?:[cn]|\\$p)|\\][\\d;]+;\\?(?:${BELL}|${ESCAPE}\\\\)|P[+$]q[^${ESCAPE}]*${ESCAPE}\\\\)`, 'g',
 );
 
-export interface PausableProcess {
+interface PausableProcess {
   pause(): void;
   resume(): void;
 }

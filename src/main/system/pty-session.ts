@@ -13,7 +13,7 @@ export interface PtyProcess {
   resume(): void;
 }
 
-export interface PtySpawnOptions {
+interface PtySpawnOptions {
   name: string;
   cols: number;
   rows: number;
@@ -40,7 +40,7 @@ export interface SessionFacts {
  * Who hears a terminal: the document that asked for it, one that asked but is still loading, or nobody, since the document
  * that asked is gone.
  */
-export type Audience = 'here' | 'loading' | 'gone';
+type Audience = 'here' | 'loading' | 'gone';
 
 const PAUSE_WATCH_MS = 50;
 

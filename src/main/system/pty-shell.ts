@@ -17,7 +17,7 @@ export async function terminalEnvironment(): Promise<Record<string, string>> {
   return { ...Object.fromEntries(environment), TERM: 'xterm-256color', COLORTERM: 'truecolor' };
 }
 
-export interface ShellLookup {
+interface ShellLookup {
   platform?: NodeJS.Platform;
   isAccessible?: (path: string) => Promise<boolean>;
 }

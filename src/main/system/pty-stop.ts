@@ -4,7 +4,7 @@ import { killTree } from '../drivers/process-tree-stop.ts';
 import { processExists } from './process-exists.ts';
 import { runProgram } from './run-program.ts';
 
-export const TERMINAL_STOP_GRACE_MS = 2_000;
+const TERMINAL_STOP_GRACE_MS = 2_000;
 const POLL_MS = 25;
 const TABLE_TIMEOUT_MS = 10_000;
 const MAX_TABLE_BYTES = 8_388_608;

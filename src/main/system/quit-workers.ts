@@ -1,7 +1,7 @@
 import { type Log, Logger } from './logger.ts';
 
 /** What is needed of a worker thread. */
-export interface QuitWorker {
+interface QuitWorker {
   once(event: 'exit', listener: () => void): unknown;
   terminate(): Promise<unknown>;
 }

@@ -1,7 +1,7 @@
 import { type Log, Logger } from './logger.ts';
 
 /** A condition that never clears comes back at error level four times a day at most. */
-export const DEFAULT_RE_ESCALATE_AFTER_MS = 6 * 60 * 60 * 1000;
+const DEFAULT_RE_ESCALATE_AFTER_MS = 6 * 60 * 60 * 1000;
 
 interface Incident {
   signature: string;

@@ -11,7 +11,7 @@ const SAMPLE_INTERVAL_MS = 2_000;
 const WINDOW_SAMPLES = 5;
 const IDLE_DISARM_MS = 60_000;
 
-export interface AdmissionSample {
+interface AdmissionSample {
   cpuAvailablePercent: number;
   memoryAvailableBytes: number;
   totalMemoryBytes: number;
@@ -60,12 +60,12 @@ function readForced(path: string | undefined): string | undefined {
 }
 
 /** The processors' time since the machine started. */
-export interface CpuTimes {
+interface CpuTimes {
   idle: number;
   total: number;
 }
 
-export interface DeviceReadings {
+interface DeviceReadings {
   cpu(): CpuTimes;
   memoryAvailableBytes(): Promise<number>;
   totalMemoryBytes(): number;

@@ -7,7 +7,7 @@ const TERMINATE_GRACE_MS = 1_500;
 /** After its end a program's last output may still wait in the pipes; this long without a byte means that it is all here. */
 const DRAIN_QUIET_MS = 25;
 
-export interface RunProgramOptions {
+interface RunProgramOptions {
   cwd?: string;
   /** The whole environment; this process's own when absent. */
   env?: NodeJS.ProcessEnv;
@@ -21,7 +21,7 @@ export interface RunProgramOptions {
   onStart?: (pid: number) => void;
 }
 
-export interface ProgramResult {
+interface ProgramResult {
   /** Why it is over; `failed` when it could not be started. */
   end: 'exit' | 'timeout' | 'limit' | 'cancelled' | 'failed';
   /** Absent when a signal ended the program. */

@@ -2,7 +2,7 @@ import { freemem, totalmem } from 'node:os';
 import { Logger } from './logger.ts';
 import { runProgram } from './run-program.ts';
 
-export interface SystemMemory {
+interface SystemMemory {
   /** What the system can hand out now, with what it would take back from caches for that. */
   free: number;
   total: number;
@@ -10,7 +10,7 @@ export interface SystemMemory {
 
 const VM_STAT_TIMEOUT_MS = 2_000;
 
-export function readableSystemMemory(read: () => SystemMemory = () => ({ free: freemem(), total: totalmem() })): SystemMemory | undefined {
+function readableSystemMemory(read: () => SystemMemory = () => ({ free: freemem(), total: totalmem() })): SystemMemory | undefined {
   try {
     const memory = read();
     return Number.isFinite(memory.free) && Number.isFinite(memory.total) ? memory : undefined;

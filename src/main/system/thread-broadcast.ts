@@ -3,7 +3,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { EventTarget } from '../ipc/renderer-delivery.ts';
 
-export type ThreadId = Pick<Thread, 'projectId' | 'id'>;
+type ThreadId = Pick<Thread, 'projectId' | 'id'>;
 export type ThreadChangeKind = 'row' | 'draft' | 'messages' | 'deleted';
 
 /** Work inside this process that follows every thread. */
@@ -19,16 +19,16 @@ export interface ThreadNotifications {
   dismissForThread(projectId: string, threadId: string): void;
 }
 
-export interface ThreadWakeHolder {
+interface ThreadWakeHolder {
   onThreadUpdate(thread: Thread): void;
   updateRetryWakeWindow(sessionId: string, retryAt: number | null): void;
 }
 
-export interface BackgroundTray {
+interface BackgroundTray {
   requestTrayRefresh(): void;
 }
 
-export interface ThreadBroadcastDependencies {
+interface ThreadBroadcastDependencies {
   windows: { all(): readonly { contents: EventTarget }[] };
   /** Tells the other instances on the same configuration root. */
   publishThreadChanged?: (projectId: string, threadId: string, kind: ThreadChangeKind) => void;

@@ -2,12 +2,12 @@ import type { Database } from '../database/database.ts';
 import { type Log, Logger } from './logger.ts';
 
 /** Above the time a hand-off may take with the stop before and the resume after it. */
-export const TRANSFER_LOCK_TTL_MS = 90_000;
+const TRANSFER_LOCK_TTL_MS = 90_000;
 
 /** `adopt` is held by the instance that takes a run over, `release` by the one that gives it up. */
-export type TransferRole = 'adopt' | 'release';
+type TransferRole = 'adopt' | 'release';
 
-export interface ThreadTransferLockOptions {
+interface ThreadTransferLockOptions {
   /** Asked only of other processes. */
   isRunOwnerAlive: (pid: number) => boolean;
   localPid?: number;

@@ -3,7 +3,7 @@ import type { FSWatcher } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-export interface TreeWatcherOptions {
+interface TreeWatcherOptions {
   /** Folders that are neither entered nor watched, by their path below the root with `/`. */
   skip(path: string): boolean;
   /**

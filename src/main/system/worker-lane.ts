@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads';
 import { trackQuitWorker } from './quit-workers.ts';
 
-export interface WorkerLaneOptions {
+interface WorkerLaneOptions {
   /** What failures call the lane. */
   name?: string;
   /** Where a failure needs other words than the lane's name gives. */
@@ -14,7 +14,7 @@ export interface WorkerLaneOptions {
   heapMb?: number;
 }
 
-export interface WorkerLaneTexts {
+interface WorkerLaneTexts {
   busy: string;
   timedOut: string;
   exited: string;
@@ -111,7 +111,7 @@ export class WorkerLane<Request, Value> {
   }
 }
 
-export interface RunWorkerOptions {
+interface RunWorkerOptions {
   deadlineMs: number;
   heapMb?: number;
   signal?: AbortSignal;

@@ -1,29 +1,29 @@
 /** The part of the browser's protocol that the shell speaks. */
 
-export interface TargetInfo {
+interface TargetInfo {
   readonly targetId: string;
   readonly type: string;
   readonly url: string;
   readonly openerId?: string;
 }
 
-export interface RemoteValue {
+interface RemoteValue {
   readonly value?: unknown;
   readonly objectId?: string;
 }
 
-export interface Evaluation {
+interface Evaluation {
   readonly result: RemoteValue;
   readonly exceptionDetails?: { readonly text: string; readonly exception?: { readonly description?: string } };
 }
 
-export interface ExecutionContext {
+interface ExecutionContext {
   readonly id: number;
   readonly origin: string;
   readonly auxData: { readonly isDefault: boolean; readonly frameId: string };
 }
 
-export interface Frame {
+interface Frame {
   readonly id: string;
   readonly parentId?: string;
   readonly url: string;
@@ -48,7 +48,7 @@ export interface PausedRequest {
   };
 }
 
-export interface TraceEvent {
+interface TraceEvent {
   readonly name: string;
   readonly args: { readonly data?: { readonly frames?: readonly { readonly frame: string; readonly processId?: number }[] } };
 }

@@ -14,7 +14,7 @@ const TYPES: Readonly<Record<string, string>> = {
 };
 
 /** Which page asked, and when it is ready for its document; undefined for documents inside frames. */
-export type PageFinder = (frameId: string) => Promise<ChromiumPage> | undefined;
+type PageFinder = (frameId: string) => Promise<ChromiumPage> | undefined;
 
 /** Answers every request that the browser makes for the app's documents, and stops documents from anywhere else. */
 export class PageServer {

@@ -18,7 +18,7 @@ export interface PageServices {
   readonly loopback: LoopbackServer;
 }
 
-export interface PageOptions {
+interface PageOptions {
   readonly url: string;
   /** The bridge's source; null for a page without channels. */
   readonly bridge: Promise<string | null>;

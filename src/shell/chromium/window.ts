@@ -5,7 +5,7 @@ import type { DesktopWindow } from './desktop.ts';
 import type { WindowBounds, WindowState } from './devtools-protocol.ts';
 import type { ChromiumPage } from './page.ts';
 
-export interface WindowHost {
+interface WindowHost {
   readonly browser: Browser;
   readonly page: BrowserPage;
   readonly desktop: DesktopWindow;

@@ -7,7 +7,7 @@ import type { ArchiveChanges } from '../../system/archive-changes.ts';
 import { sendToRenderer } from '../renderer-delivery.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 
-export interface ArchiveHandlerContext {
+interface ArchiveHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   windows: Pick<Windows, 'all'>;
   database: {

@@ -12,7 +12,7 @@ import type { PrivilegedIpcValidator } from '../privileged-ipc-validator.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { validateAttachmentStorageScope } from '../validation/save-request.ts';
 
-export interface AttachmentHandlerContext {
+interface AttachmentHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   /** What these channels answer, pages may read afterwards. */
   privilegedIpc: Pick<PrivilegedIpcValidator, 'registerUserSelectedFile'>;

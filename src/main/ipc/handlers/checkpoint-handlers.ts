@@ -5,7 +5,7 @@ import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { threadIds } from '../validation/fields.ts';
 
 /** What pages see and undo of the changes of turns. */
-export interface CheckpointHistory {
+interface CheckpointHistory {
   settleOrphanedThreadCheckpoints(projectId: string, threadId: string): Promise<unknown>;
   listSummaries(projectId: string, threadId: string, limit?: number): Promise<TurnCheckpointSummary[]>;
   latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null>;

@@ -5,7 +5,7 @@ import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { validateAppConfigPatch } from '../validation/app-config-patch.ts';
 import { validateAgentModelSelection } from '../validation/settings.ts';
 
-export interface ConfigHandlerContext {
+interface ConfigHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   storage: {
     getConfig(): Promise<AppConfig>;

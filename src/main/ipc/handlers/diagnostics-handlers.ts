@@ -5,7 +5,7 @@ import { dialogParent } from '../../editor/dialog-parent.ts';
 import type { DiagnosticsService } from '../../system/diagnostics-service.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 
-export interface DiagnosticsHandlerContext {
+interface DiagnosticsHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   shell: Pick<Shell, 'app' | 'dialogs' | 'windows'>;
   diagnostics: Pick<DiagnosticsService, 'writeReport'>;

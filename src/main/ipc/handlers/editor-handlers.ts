@@ -7,7 +7,7 @@ import type { StorageEngine } from '../../storage/storage-engine.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { validateAppConfigPatch } from '../validation/app-config-patch.ts';
 
-export interface EditorHandlerContext {
+interface EditorHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   editorService: EditorService;
   storage: StorageEngine;

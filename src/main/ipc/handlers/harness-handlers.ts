@@ -3,7 +3,7 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { threadIds } from '../validation/fields.ts';
 
-export interface HarnessHandlerContext {
+interface HarnessHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   chatEngine: Pick<ChatEngine, 'units'>;
 }

@@ -4,14 +4,14 @@ import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { optional } from '../validation/fields.ts';
 import { validateModelRuntimeSettings, validateThinkingLevel } from '../validation/settings.ts';
 
-export interface HeartbeatScheduler {
+interface HeartbeatScheduler {
   list(): Heartbeat[] | Promise<Heartbeat[]>;
   create(input: HeartbeatInput): Promise<Heartbeat>;
   update(id: string, patch: HeartbeatPatch): Promise<Heartbeat>;
   delete(id: string): Promise<void>;
 }
 
-export interface HeartbeatHandlerContext {
+interface HeartbeatHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   /** Absent while nobody runs heartbeats. */
   readonly heartbeatScheduler?: HeartbeatScheduler | undefined;
@@ -36,7 +36,7 @@ export function registerHeartbeatHandlers(context: HeartbeatHandlerContext): voi
   ipc.handle('heartbeat:delete', (_event, id) => scheduler().delete(heartbeatId(id)));
 }
 
-export function validateHeartbeatCreateInput(value: unknown): HeartbeatInput {
+function validateHeartbeatCreateInput(value: unknown): HeartbeatInput {
   if (!isRecord(value)) throw new TypeError('Invalid heartbeat input');
   const { enabled } = value;
   return {
@@ -45,7 +45,7 @@ export function validateHeartbeatCreateInput(value: unknown): HeartbeatInput {
   };
 }
 
-export function validateHeartbeatPatchInput(value: unknown): HeartbeatPatch {
+function validateHeartbeatPatchInput(value: unknown): HeartbeatPatch {
   if (!isRecord(value)) throw new TypeError('Invalid heartbeat patch');
   const { contextWindow, ...others } = value;
   const clearsWindow = contextWindow === null || contextWindow === '';

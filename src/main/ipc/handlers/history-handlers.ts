@@ -5,7 +5,7 @@ import type { PlanEngine } from '../../engines/plan-engine.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { threadIds } from '../validation/fields.ts';
 
-export interface HistoryHandlerContext {
+interface HistoryHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   historyEngine: HistoryEngine;
   planEngine: PlanEngine;

@@ -7,14 +7,14 @@ import type { Log } from '../../system/logger.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { threadIds } from '../validation/fields.ts';
 
-export interface LocalUsageHandlerContext {
+interface LocalUsageHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   usageRepo: HarnessUsageRepo;
   database: PurgeDatabase;
   log: Log;
 }
 
-export const MAX_PROFILE_ANALYTICS_RANGE_MS = 10 * 366 * 86_400_000;
+const MAX_PROFILE_ANALYTICS_RANGE_MS = 10 * 366 * 86_400_000;
 
 const STORE_LABELS: Record<UsageStore, string> = { all: 'all usage', agentResponses: 'agent responses', utilities: 'utilities' };
 
@@ -50,7 +50,7 @@ export function registerLocalUsageHandlers({ ipc, usageRepo, database, log }: Lo
   ipc.handle('thread:efficiencyKpis', (_event, ...ids) => efficiencyKpisForThread(usageRepo, threadIds(...ids)[1]));
 }
 
-export function validateLocalUsageClearInput(value: unknown): { store: UsageStore; range: UsageRange } {
+function validateLocalUsageClearInput(value: unknown): { store: UsageStore; range: UsageRange } {
   if (!isRecord(value)) throw new TypeError('Usage clear request must be an object');
   const { store, range } = value;
   if (store !== 'all' && store !== 'agentResponses' && store !== 'utilities') throw new TypeError('Usage clear store is invalid');
@@ -58,7 +58,7 @@ export function validateLocalUsageClearInput(value: unknown): { store: UsageStor
 }
 
 /** What is cleared is never more than what the page can show. */
-export function validateLocalProfileAnalyticsRange(value: unknown): UsageRange {
+function validateLocalProfileAnalyticsRange(value: unknown): UsageRange {
   if (!isRecord(value)) throw new TypeError('Profile analytics range must be an object');
   const { startAt, endAt } = value;
   if (!isTime(startAt) || !isTime(endAt) || endAt <= startAt || endAt - startAt > MAX_PROFILE_ANALYTICS_RANGE_MS) {

@@ -9,7 +9,7 @@ import type { NoteRepo } from '../../database/repositories/note-repo.ts';
 import { sendToRenderer } from '../renderer-delivery.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 
-export interface NoteHandlerContext {
+interface NoteHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   shell: { windows: Pick<Windows, 'all'> };
   notes: NoteRepo;

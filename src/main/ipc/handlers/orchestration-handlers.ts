@@ -2,7 +2,7 @@ import type { OrchestrationDispatchRepo } from '../../database/repositories/orch
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { threadIds } from '../validation/fields.ts';
 
-export interface OrchestrationHandlerContext {
+interface OrchestrationHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   orchestrationDispatchRepo: Pick<OrchestrationDispatchRepo, 'listByInitiator' | 'listInitiators'>;
 }

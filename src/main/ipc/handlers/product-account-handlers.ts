@@ -3,7 +3,7 @@ import { isRecord } from '../../../lib/validation.ts';
 import { type ProductAccountOptions, ProductAccountService } from '../../system/product-account-service.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 
-export interface ProductAccountHandlerContext extends ProductAccountOptions {
+interface ProductAccountHandlerContext extends ProductAccountOptions {
   ipc: Pick<TrustedIpcMain, 'handle'>;
 }
 

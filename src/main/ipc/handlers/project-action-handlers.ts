@@ -7,7 +7,7 @@ import type { Log } from '../../system/logger.ts';
 import { sendToRenderer } from '../renderer-delivery.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 
-export interface ProjectActionHandlerContext {
+interface ProjectActionHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   windows: Pick<Windows, 'all'>;
   storage: JsonStoreStorage;
@@ -20,7 +20,7 @@ const ENVIRONMENT_NAME = /^[A-Za-z_][A-Za-z0-9_]*$/;
 const COLOR = /^#[0-9a-f]{6}$/i;
 
 /** The scripts that a project keeps for runs with one click. */
-export function projectActionStore(storage: JsonStoreStorage, projectId: string): JsonStore<{ actions: ProjectAction[] }> {
+function projectActionStore(storage: JsonStoreStorage, projectId: string): JsonStore<{ actions: ProjectAction[] }> {
   return new JsonStore(storage, { path: `projects/${projectId}/project-actions.json`, parse: parseActions, empty: () => ({ actions: [] }), damaged: 'aside' });
 }
 
@@ -105,7 +105,7 @@ export function registerProjectActionHandlers({ ipc, windows, storage, log }: Pr
   });
 }
 
-export function validateProjectActionInput(value: unknown): ProjectActionInput {
+function validateProjectActionInput(value: unknown): ProjectActionInput {
   if (!isRecord(value)) throw new TypeError('Action is invalid');
   const { variables, color } = value;
   const name = validateBoundedString(value.name, 'Action name', 0, 120);

@@ -17,7 +17,7 @@ import { sendToRenderer } from '../renderer-delivery.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { validateCreateProjectInput, validateProjectPatch } from '../validation/project-input.ts';
 
-export interface ProjectHandlerContext {
+interface ProjectHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   shell: Pick<Shell, 'dialogs' | 'windows'>;
   configRoot: string;

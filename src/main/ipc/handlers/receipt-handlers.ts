@@ -6,7 +6,7 @@ import { createChecksReader, type ReceiptRequest, RunBaseRecorder, type RunBaseS
 import type { HandlerFunctions } from '../handler-context.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 
-export interface ReceiptHandlerContext {
+interface ReceiptHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   receiptGit: ReceiptGit;
   threadManager: RunBaseStore;
@@ -23,7 +23,7 @@ export function registerReceiptHandlers({ ipc, receiptGit, threadManager, databa
   ipc.handle('receipt:read', (_event, ...args) => receipts.read(validateReceiptRequest(...args)));
 }
 
-export function validateReceiptRequest(projectId?: unknown, threadId?: unknown, scopeBucketId?: unknown, refresh?: unknown): ReceiptRequest {
+function validateReceiptRequest(projectId?: unknown, threadId?: unknown, scopeBucketId?: unknown, refresh?: unknown): ReceiptRequest {
   return {
     projectId: validateEntityId(projectId, 'Project ID'),
     threadId: validateEntityId(threadId, 'Thread ID'),

@@ -4,7 +4,7 @@ import { holdsAdmission } from '../../system/resource-pressure.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { threadIds } from '../validation/fields.ts';
 
-export interface ResourceGateHandlerContext {
+interface ResourceGateHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   threadManager: { getThreadViaWorker(projectId: string, threadId: string): Promise<Thread | undefined> };
   resourcePressure: { read(): Promise<AdmissionDecision> };

@@ -14,7 +14,7 @@ export interface LeavingThreads {
   moveThreadIntoScope(projectId: string, threadId: string, scopeBucketId: string): Promise<unknown>;
 }
 
-export interface ScopeHandlerContext {
+interface ScopeHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   shell: Pick<Shell, 'windows'>;
   scopeManager: ScopeManager;

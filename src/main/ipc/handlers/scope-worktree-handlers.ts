@@ -12,7 +12,7 @@ import { validateScopeAdoptInput, validateScopeWorktreeCreateInput, validateSour
 import { moveThreadsToDefault } from './scope-handlers.ts';
 import type { LeavingThreads } from './scope-handlers.ts';
 
-export interface ScopeWorktreeHandlerContext {
+interface ScopeWorktreeHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   scopeWorktrees: ScopeWorktreeService;
   threadManager: LeavingThreads;

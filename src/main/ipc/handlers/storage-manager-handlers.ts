@@ -3,7 +3,7 @@ import { assertEnum } from '../../../lib/validation.ts';
 import type { StorageManagerDependencies, StorageManagerService } from '../../storage-manager/storage-manager-service.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 
-export interface StorageManagerHandlerContext extends StorageManagerDependencies {
+interface StorageManagerHandlerContext extends StorageManagerDependencies {
   ipc: Pick<TrustedIpcMain, 'handle'>;
 }
 

@@ -12,7 +12,7 @@ import type { PrivilegedIpcValidator } from '../privileged-ipc-validator.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { validateAttachmentStorageScope, validateSaveFileInput } from '../validation/save-request.ts';
 
-export interface SystemHandlerContext {
+interface SystemHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   shell: Pick<Shell, 'app' | 'clipboard' | 'dialogs' | 'windows'>;
   storage: { updateConfig(change: (config: AppConfig) => AppConfig): Promise<AppConfig>; getConfig(): Promise<AppConfig> };

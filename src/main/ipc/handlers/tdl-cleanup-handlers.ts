@@ -4,7 +4,7 @@ import type { Mount } from '../../tdl-cleanup/cleanup-targets.ts';
 import type { TdlCleanupService } from '../../tdl-cleanup/tdl-cleanup-service.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 
-export interface TdlCleanupHandlerContext {
+interface TdlCleanupHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   tdlCleanup?: Pick<TdlCleanupService, 'state' | 'runManually' | 'cancel' | 'toggleExclusion'>;
 }

@@ -20,12 +20,12 @@ import { validateCreateThreadInput, validateThreadSettings, validateThreadStatus
 import type { ThreadReadContext } from './thread-hydration-handlers.ts';
 
 /** Ranks threads by meaning too. */
-export interface ThreadIntentSearch {
+interface ThreadIntentSearch {
   /** Answers what is found at once; the listener hears once the ranking by meaning is merged in. */
   searchWithDeferredIntent(query: string, options: ThreadSearchOptions, onReady: (results: ThreadSearchHit[]) => void): Promise<ThreadSearchHit[]>;
 }
 
-export interface ThreadHandlerContext extends ThreadReadContext {
+interface ThreadHandlerContext extends ThreadReadContext {
   projectManager: { getProject(projectId: string): Promise<Project | null | undefined> };
   threadCreation: ThreadCreationCoordinator;
   threadDeletion: ThreadDeletionCoordinator;

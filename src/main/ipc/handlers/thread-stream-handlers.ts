@@ -4,7 +4,7 @@ import type { HandlerFunctions } from '../handler-context.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 import { optional } from '../validation/fields.ts';
 
-export interface ThreadStreamContext {
+interface ThreadStreamContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   waitForThreadReady: HandlerFunctions['waitForThreadReady'];
   conversations: { loadTurnStreamParts(projectId: string, threadId: string, query: TurnStreamQuery): Promise<TurnStreamParts> };
@@ -19,7 +19,7 @@ export function registerThreadStreamHandlers({ ipc, waitForThreadReady, conversa
   });
 }
 
-export function validateTurnStreamQuery(value: unknown): TurnStreamQuery {
+function validateTurnStreamQuery(value: unknown): TurnStreamQuery {
   if (value === undefined || value === null) return {};
   const query = assertRecord(value, 'Stream query');
   const time = (label: string) => (given: unknown) => validateBoundedInteger(given, label, 0, Number.MAX_SAFE_INTEGER);

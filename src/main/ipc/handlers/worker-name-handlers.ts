@@ -1,7 +1,7 @@
 import { normalizeWorkerNames } from '../../storage/worker-names.ts';
 import type { TrustedIpcMain } from '../trusted-ipc-main.ts';
 
-export interface WorkerNameHandlerContext {
+interface WorkerNameHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   storage: { getWorkerNames(): Promise<string[]>; saveCustomWorkerNames(names: readonly string[]): Promise<void> };
 }

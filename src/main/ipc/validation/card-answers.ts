@@ -57,7 +57,7 @@ function secretSubmission(secretId: string, { value, alternative }: UnknownRecor
 }
 
 /** What goes on with a turn that ended while its question was open. */
-export interface InactiveQuestionDecision {
+interface InactiveQuestionDecision {
   prompt: string;
   /** Shown in place of the prompt. */
   presentation: UserPresentation;

@@ -1,16 +1,16 @@
 import { assertEnum, validateBoolean, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { optional, recordOf } from './fields.ts';
 
-export const MAX_COMMIT_MESSAGE_LENGTH = 65_536;
-export const PULL_STRATEGIES = ['merge', 'rebase', 'ff-only'] as const;
-export type PullStrategy = (typeof PULL_STRATEGIES)[number];
+const MAX_COMMIT_MESSAGE_LENGTH = 65_536;
+const PULL_STRATEGIES = ['merge', 'rebase', 'ff-only'] as const;
+type PullStrategy = (typeof PULL_STRATEGIES)[number];
 /** `from` brings the peer's work into this checkout, `to` folds this checkout's work into the peer. */
-export const SYNC_DIRECTIONS = ['from', 'to'] as const;
-export type SyncDirection = (typeof SYNC_DIRECTIONS)[number];
+const SYNC_DIRECTIONS = ['from', 'to'] as const;
+type SyncDirection = (typeof SYNC_DIRECTIONS)[number];
 /** Others can start programs or read local files. */
 const GIT_URL_SCHEMES = new Set(['https', 'http', 'ssh', 'git']);
 
-export type SyncPeer =
+type SyncPeer =
   | { kind: 'root' }
   | { kind: 'worktree'; scopeBucketId: string }
   | { kind: 'branch'; branch: string };

@@ -1,7 +1,7 @@
 import { NOTIFICATION_FILTERS, NOTIFICATION_TABS, type NotificationFilter, type NotificationTab } from '../../../lib/github-lists.ts';
 import { assertEnum, assertRecord, rejectUnknownFields, validateBoundedInteger } from '../../../lib/validation.ts';
 
-export interface NotificationPageInput {
+interface NotificationPageInput {
   tab: NotificationTab;
   filter: NotificationFilter;
   page: number;

@@ -11,7 +11,7 @@ const MAX_FAVICON_HOSTNAME_LENGTH = 260;
 const HOST_NAME = /^[A-Za-z0-9]([A-Za-z0-9._-]*[A-Za-z0-9])?\.?(:\d+)?$/;
 const IPV6_HOST = /^\[[0-9A-Fa-f:.]+\](:\d+)?$/;
 
-export interface GitHubAvatarRequest {
+interface GitHubAvatarRequest {
   login: string;
   /** The address the provider declared; null to look it up by login. */
   avatarUrl: string | null;
@@ -29,7 +29,7 @@ export function validateGitHubAvatarRequests(value: unknown): GitHubAvatarReques
 }
 
 /** A self-hosted provider may serve pictures from a local address without encryption. */
-export function validateDeclaredAvatarUrl(value: unknown, index: number): string | null {
+function validateDeclaredAvatarUrl(value: unknown, index: number): string | null {
   if (typeof value !== 'string' || value.trim() === '') return null;
   const url = URL.parse(value.trim());
   if (url === null) Logger.dev(`Skipping malformed avatar URL at index ${index}`);
@@ -55,7 +55,7 @@ export function isFaviconHostname(entry: unknown): entry is string {
     && (HOST_NAME.test(entry) || IPV6_HOST.test(entry)) && isValidPortSuffix(entry);
 }
 
-export function isValidPortSuffix(value: string): boolean {
+function isValidPortSuffix(value: string): boolean {
   const colon = value.lastIndexOf(':');
   if (colon <= value.lastIndexOf(']')) return true;
   const port = value.slice(colon + 1);

@@ -3,14 +3,14 @@ import { assertEnum, validateBoundedString } from '../../../lib/validation.ts';
 import { optional, recordOf } from './fields.ts';
 import { listCursor, markdown, validatePrAssigneeLogins, validatePrLabelNames, type GitHubListRequest } from './pull-request.ts';
 
-export interface NewIssueInput {
+interface NewIssueInput {
   title: string;
   body?: string;
   labels?: string[];
   assignees?: string[];
 }
 
-export function validateIssueTitle(value: unknown): string {
+function validateIssueTitle(value: unknown): string {
   return validateBoundedString(value, 'Issue title', 1, 256);
 }
 

@@ -1,8 +1,8 @@
 /** The stages of an engineering thread, in their order. */
-export const ENGINEERING_LIFECYCLE_STAGE_VALUES = ['brainstorm', 'prd', 'spec', 'assignment', 'achievement'] as const;
-export type EngineeringLifecycleStage = (typeof ENGINEERING_LIFECYCLE_STAGE_VALUES)[number];
+const ENGINEERING_LIFECYCLE_STAGE_VALUES = ['brainstorm', 'prd', 'spec', 'assignment', 'achievement'] as const;
+type EngineeringLifecycleStage = (typeof ENGINEERING_LIFECYCLE_STAGE_VALUES)[number];
 
-export function validateEngineeringLifecycleStage(value: unknown): EngineeringLifecycleStage {
+function validateEngineeringLifecycleStage(value: unknown): EngineeringLifecycleStage {
   const stage = ENGINEERING_LIFECYCLE_STAGE_VALUES.find((candidate) => candidate === value);
   if (stage === undefined) throw new TypeError('Engineering lifecycle stage is not known');
   return stage;

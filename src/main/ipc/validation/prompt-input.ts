@@ -46,7 +46,7 @@ export function validatePromptReferences(value: unknown): PromptReference[] {
 }
 
 /** Pages name what was selected in; only `thread` means more than a name. */
-export function validatePromptReferenceKind(value: unknown, label: string): string {
+function validatePromptReferenceKind(value: unknown, label: string): string {
   return validateBoundedString(value, `${label} kind`, 1, 64);
 }
 

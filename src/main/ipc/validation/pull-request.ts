@@ -12,7 +12,7 @@ export interface GitHubListRequest<Filter> {
   cursor: string | null;
 }
 
-export interface PrCreateInput {
+interface PrCreateInput {
   title: string;
   head: string;
   base: string;
@@ -20,7 +20,7 @@ export interface PrCreateInput {
   draft?: boolean;
 }
 
-export interface PrResolveOptions {
+interface PrResolveOptions {
   remote: string;
   pullNumber: number;
   baseBranch: string;

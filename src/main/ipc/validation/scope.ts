@@ -13,7 +13,7 @@ export function validateScopeTarget(value: unknown): ScopeTarget {
 }
 
 /** A program and its arguments, never a line for a shell. */
-export function validateSetupCommandSpec(value: unknown): SetupCommandSpec {
+function validateSetupCommandSpec(value: unknown): SetupCommandSpec {
   const command = recordOf(value, 'Setup command', ['executable', 'args']);
   const executable = validateBoundedString(command.executable, 'Setup command executable', 1, 1_024);
   if (!Array.isArray(command.args) || command.args.length > 256) throw new TypeError('Setup command args must be an array of at most 256 strings');

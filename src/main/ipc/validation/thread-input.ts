@@ -34,7 +34,7 @@ function flagOr(sentence: string): (value: unknown) => boolean {
   };
 }
 
-export function validateTitleSource(value: unknown): TitleSource {
+function validateTitleSource(value: unknown): TitleSource {
   return assertEnum(value, TITLE_SOURCES, 'Title source');
 }
 
