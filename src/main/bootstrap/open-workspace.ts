@@ -40,7 +40,7 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   const sessionBus = new SessionBus();
   const external = createExternal({ sessionBus });
   const boot = new PostPaintBoot({ state, windows: shell.windows });
-  const services = createServices({ shell, external, root, state, pipeline, openWith, boot });
+  const services = createServices({ shell, external, sessionBus, root, state, pipeline, openWith, boot });
   const splash = new Splash(shell);
   const { mainWindow, quit, recover, recovered } = createDesktopLife({ shell, external, sessionBus, root, programRoot, state, pipeline, services, splash });
   const conversationReady = awaitConversation(services);

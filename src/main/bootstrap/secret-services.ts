@@ -1,21 +1,22 @@
 import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { createKeyring } from '../../shell/keyring.ts';
-import { SessionBus } from '../../shell/session-bus.ts';
+import type { SessionBus } from '../../shell/session-bus.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { SecretsService } from '../secrets/secrets-service.ts';
 import { isUnpackagedLaunch } from '../storage/config-files.ts';
 import { AgentSecretService } from '../utilities/agent-secret-service.ts';
 
 interface SecretServiceOptions {
+  sessionBus: SessionBus;
   chatEngine: Pick<ChatEngine, 'storage' | 'state'>;
   version: string;
   instances: { hasOtherLiveInstance(): boolean };
 }
 
 /** What agents and users keep secret, encrypted with a key that the desktop's keyring holds. */
-export async function startSecretServices({ chatEngine: { storage, state }, version, instances }: SecretServiceOptions): Promise<SecretsService> {
+export async function startSecretServices({ sessionBus, chatEngine: { storage, state }, version, instances }: SecretServiceOptions): Promise<SecretsService> {
   const vault = new SecretsService(storage, {
-    safeStorage: createKeyring(new SessionBus(), { application: APP_SLUG, label: APP_NAME }),
+    safeStorage: createKeyring(sessionBus, { application: APP_SLUG, label: APP_NAME }),
     writer: { app: APP_NAME, version, build: isUnpackagedLaunch() ? 'dev' : 'production', platform: process.platform },
   });
   const agentSecrets = new AgentSecretService(storage, vault);

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { External } from '../../shell/external.ts';
 import type { Ipc, Shell } from '../../shell/index.ts';
+import type { SessionBus } from '../../shell/session-bus.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { threadScratchDirectory } from '../chat/thread-workspaces.ts';
 import { Database } from '../database/database.ts';
@@ -66,6 +67,7 @@ import { createUsageServices } from './usage-services.ts';
 interface ServiceOptions {
   shell: Shell;
   external: External;
+  sessionBus: SessionBus;
   root: string;
   state: BootstrapState;
   pipeline: ShutdownPipeline;
@@ -93,7 +95,7 @@ export interface Services {
 }
 
 /** Creates the services, hands each its collaborators and serves their channels. Nothing is opened or started yet. */
-export function createServices({ shell, external, root, state, pipeline, openWith, boot }: ServiceOptions): Services {
+export function createServices({ shell, external, sessionBus, root, state, pipeline, openWith, boot }: ServiceOptions): Services {
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const databasePath = join(root, 'reroruv.db');
   const prices = new ModelPrices();
@@ -217,7 +219,7 @@ export function createServices({ shell, external, root, state, pipeline, openWit
     }),
   });
 
-  boot.add('foundations', 'secrets', async () => { vault = await startSecretServices({ chatEngine, version: shell.app.version, instances }); });
+  boot.add('foundations', 'secrets', async () => { vault = await startSecretServices({ sessionBus, chatEngine, version: shell.app.version, instances }); });
   addLateServices(boot, {
     root, pipeline, storage, database, usage, editorService, instances, instanceServices, recovery, providerConnection, harnessStores, chatEngine, scopeWorktrees,
     projectManager, threadManager, threadBroadcast, checkpointManager, reclaimer,
