@@ -28,16 +28,22 @@ export function findNewestWholeBackup(databasePath: string): DatabaseBackup | un
   return path === undefined ? undefined : { path, createdAt: Number(BACKUP_NAME.exec(basename(path))?.[1]) };
 }
 
-/** Copies all that the damaged file holds, where every table of it can still be read. Answers the copy. */
-export async function rescueDatabase(databasePath: string): Promise<string | undefined> {
+interface RescuedDatabase {
+  path: string;
+  /** Some of its rows are lost. */
+  incomplete: boolean;
+}
+
+/** Copies all that can still be read of the damaged file. */
+export async function rescueDatabase(databasePath: string): Promise<RescuedDatabase | undefined> {
   if (!statSync(databasePath, { throwIfNoEntry: false })?.size) return undefined;
   const copy = copyOf(databasePath);
   const maintenance = new DatabaseMaintenance(databasePath, Logger);
   maintenance.start();
   try {
     const outcome = await maintenance.recoverTo(copy);
-    if (outcome.ok) return copy;
-    Logger.info('The damaged database can\'t be copied whole', { error: outcome.error });
+    if (outcome.ok) return outcome;
+    Logger.info('Nothing could be read of the damaged database', { error: outcome.error });
     // With more room it may succeed, which is better than any backup.
     if (outcome.error.endsWith('is full')) throw Object.assign(new Error(outcome.error), { code: 'ENOSPC' });
     return undefined;

@@ -82,11 +82,15 @@ async function describeDamage({ databasePath, database, instances }: FailedStore
     },
   });
   const rescued = await rescueDatabase(databasePath);
-  if (rescued !== undefined) return repairWith('Repair', rescued, `Everything in it can still be read. "Repair" puts a sound copy in its place and starts ${APP_NAME} again.`);
+  const restart = `and starts ${APP_NAME} again.`;
+  if (rescued && !rescued.incomplete) return repairWith('Repair', rescued.path, `Everything in it can still be read. "Repair" puts a sound copy in its place ${restart}`);
   const backup = findNewestWholeBackup(databasePath);
-  if (!backup) return repairWith('Start anew', undefined, `There is no backup of it. "Start anew" begins with an empty one; the files of your projects stay as they are.`);
-  return repairWith('Restore backup', backup.path, `The newest backup is of ${formatDateTime(backup.createdAt)}. "Restore backup" puts it in place and starts ${APP_NAME} again; `
-    + 'what was saved later is missing then.');
+  if (backup) {
+    return repairWith('Restore backup', backup.path, `The newest backup is of ${formatDateTime(backup.createdAt)}. "Restore backup" puts it in place ${restart} `
+      + 'What was saved later is missing then.');
+  }
+  if (rescued) return repairWith('Repair', rescued.path, `Part of it is lost, and there is no backup. "Repair" keeps everything else ${restart}`);
+  return repairWith('Start anew', undefined, 'There is no backup of it. "Start anew" begins with an empty one; the files of your projects stay as they are.');
 }
 
 /** Met while the app runs, which may go on with what can be read. */

@@ -227,6 +227,36 @@ describe('a database after a fault', () => {
     await expect(database.init()).rejects.toThrow('is damaged');
   });
 
+  it.each([
+    { damaged: 'idx_threads_activity', incomplete: false, threads: 900 },
+    { damaged: 'threads', incomplete: true, threads: 0 },
+    { damaged: 'a page of threads', incomplete: true, threads: 850 },
+  ])('copies what can be read when $damaged is damaged', async ({ damaged, incomplete, threads }) => {
+    const path = join(folder, 'root', 'reroruv.db');
+    database.transaction(() => {
+      for (let i = 0; i < 900; i++) addThread(`t${i}`);
+    });
+    const rootPage = (name: string) => Number(database.get('SELECT rootpage FROM sqlite_schema WHERE name = ?', name)?.rootpage);
+    // A table's own pages are those that hold a row's text.
+    const needle = Buffer.from('t450');
+    const root = damaged.startsWith('a page') ? undefined : rootPage(damaged);
+    await database.close();
+    const bytes = readFileSync(path);
+    const page = root ?? 1 + Array.from({ length: bytes.length / 4096 }, (_, at) => at)
+      .find(at => bytes[at * 4096] === 13 && bytes.subarray(at * 4096, (at + 1) * 4096).includes(needle))!;
+    writeFileSync(path, bytes.fill(7, (page - 1) * 4096, page * 4096));
+    const maintenance = new DatabaseMaintenance(path, logger);
+    maintenance.start();
+    const copy = join(folder, 'copy.db');
+    expect(await maintenance.recoverTo(copy)).toMatchObject({ ok: true, integrityText: 'ok', incomplete });
+    await maintenance.stop();
+    using reader = new DatabaseSync(copy);
+    const kept = Number(reader.prepare('SELECT COUNT(*) AS kept FROM threads').get()?.kept);
+    expect(kept).toBeGreaterThanOrEqual(threads);
+    expect(kept < 900).toBe(incomplete);
+    expect(reader.prepare('SELECT id FROM projects').all()).toEqual([{ id: 'p' }]);
+  });
+
   it('reports a full disk as one, and goes on once there is space', async () => {
     let told = 0;
     database.watch({ damaged: () => {}, diskFull: () => void (told += 1) });

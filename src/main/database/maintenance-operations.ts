@@ -3,8 +3,8 @@ import { dirname } from 'node:path';
 import { backup, DatabaseSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
 import { APP_NAME } from '../../lib/brand.ts';
-import { errorText, executorOver } from './database-connection.ts';
-import { isDatabaseBusy, isDiskFull } from './sqlite-errors.ts';
+import { errorText, executorOver, openDatabaseFile } from './database-connection.ts';
+import { isDamage, isDatabaseBusy, isDiskFull } from './sqlite-errors.ts';
 import type { FtsAction, SizeFigures, WorkerKind, WorkerOutcome } from './worker-protocol.ts';
 
 const FTS_TABLES = ['agent_messages_fts', 'history_fts', 'project_fts'];
@@ -179,12 +179,11 @@ export function deleteExpiredRows(file: MaintainedFile): Outcome<'retention'> {
   }
 }
 
-/** A clean copy of a database that may be damaged. */
+/** A clean copy of a database that may be damaged; `incomplete` when some rows of it are lost. */
 export function recoverTo(connection: DatabaseSync, targetPath: string): Outcome<'recover-to'> {
   const temporary = `${targetPath}.tmp`;
   try {
-    createPrivateFile(temporary);
-    connection.exec(`VACUUM INTO '${temporary.replaceAll("'", "''")}'`);
+    const incomplete = !copyWhole(connection, temporary) && !copyRows(connection, temporary);
     const copy = new DatabaseSync(temporary);
     try {
       rebuildSearchTables(copy);
@@ -197,11 +196,67 @@ export function recoverTo(connection: DatabaseSync, targetPath: string): Outcome
       return { ok: false, reason: 'verify_failed', error: `recovered quick_check: ${integrityText}` };
     }
     renameSync(temporary, targetPath);
-    return { ok: true, path: targetPath, integrityText };
+    return { ok: true, path: targetPath, integrityText, incomplete };
   } catch (error) {
     removeDatabaseFile(temporary);
     return { ok: false, reason: 'unrecoverable', error: errorText(error) };
   }
+}
+
+/** False when damage is in the way, be it in an index. */
+function copyWhole(connection: DatabaseSync, path: string): boolean {
+  createPrivateFile(path);
+  try {
+    connection.exec(`VACUUM INTO '${path.replaceAll("'", "''")}'`);
+    return true;
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    return false;
+  }
+}
+
+/** Reads only the tables themselves and builds everything else anew. False when rows were lost. */
+function copyRows(source: DatabaseSync, path: string): boolean {
+  createPrivateFile(path);
+  const copy = openDatabaseFile(path);
+  try {
+    copy.exec('PRAGMA foreign_keys = OFF; BEGIN');
+    const kinds = new Map(source.prepare("SELECT name, type, wr FROM pragma_table_list WHERE schema = 'main'").all().map(({ name, type, wr }) => [name, { type, byKey: wr === 1 }]));
+    const parts = source.prepare("SELECT name, type, sql FROM sqlite_schema WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' ORDER BY rowid").all();
+    const builtLater: string[] = [];
+    let whole = true;
+    for (const part of parts) {
+      const [name, sql] = [String(part.name), String(part.sql)];
+      const table = part.type === 'table' ? kinds.get(name) : undefined;
+      if (table?.type === 'table') {
+        copy.exec(sql);
+        whole = copyTable(source, copy, name, table.byKey) && whole;
+      } else if (table?.type !== 'shadow') builtLater.push(sql);
+    }
+    for (const sql of builtLater) copy.exec(sql);
+    copy.exec('COMMIT');
+    return whole;
+  } finally {
+    copy.close();
+  }
+}
+
+/** Where the way down the table ends at damage, the rows behind it are read from the other end. */
+function copyTable(source: DatabaseSync, copy: DatabaseSync, name: string, byKey: boolean): boolean {
+  const quote = (text: unknown) => `"${String(text).replaceAll('"', '""')}"`;
+  const columns = source.prepare('SELECT name FROM pragma_table_info(?)').all(name).map(column => quote(column.name));
+  const insert = copy.prepare(`INSERT OR IGNORE INTO ${quote(name)} (${columns.join()}) VALUES (${columns.map(() => '?').join()})`);
+  for (const order of byKey ? [''] : ['NOT INDEXED ORDER BY rowid', 'NOT INDEXED ORDER BY rowid DESC']) {
+    try {
+      const select = source.prepare(`SELECT ${columns.join()} FROM ${quote(name)} ${order}`);
+      select.setReadBigInts(true);
+      for (const row of select.iterate()) insert.run(...Object.values(row));
+      return !order.endsWith('DESC');
+    } catch (error) {
+      if (!isDamage(error)) throw error;
+    }
+  }
+  return false;
 }
 
 export function probeHealth(file: MaintainedFile): Outcome<'health'> {

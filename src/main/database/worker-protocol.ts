@@ -49,7 +49,7 @@ export interface WorkerOperations {
   vacuum: { request: { mode: 'full' | 'incremental'; pages: number }; answer: { freedPages: number } };
   fts: { request: { action: FtsAction }; answer: { action: FtsAction; details: string } };
   retention: { request: object; answer: { deleted: number } };
-  'recover-to': { request: { targetPath: string }; answer: { path: string; integrityText: string; reason?: RecoveryFailure } };
+  'recover-to': { request: { targetPath: string }; answer: { path: string; integrityText: string; incomplete: boolean; reason?: RecoveryFailure } };
   health: { request: object; answer: { status: HealthStatus; quickCheck: string; details: SizeFigures; message: string } };
   query: { request: Query; answer: { rows: Row[]; truncated: boolean } };
   'query-messages': { request: Query & { includeTransport: boolean }; answer: { messages: AgentMessage[]; truncated: boolean } };
