@@ -31,8 +31,8 @@ export interface Draft {
 
 export const EMPTY_DRAFT: Draft = { text: '', files: [] };
 
-/** An unsaved draft waits at most this long. */
-const SAVE_MS = 10_000;
+/** An unsaved draft waits at most this long: a page that crashes takes no more with it. */
+const SAVE_MS = 1_000;
 /** What an agent looked up for a prompt to come is good for half a minute. */
 const ANNOUNCE_MS = 31_000;
 
@@ -60,7 +60,8 @@ export class Drafts {
       entry.drafting = drafting;
       entry.draft.set(parseDraft(json));
     });
-    addEventListener('pagehide', () => void this.flush());
+    // When a page that is loaded again hides, nobody listens to it any more.
+    addEventListener('beforeunload', () => void this.flush());
   }
 
   of(thread: Thread): Store<Draft> {

@@ -20,6 +20,8 @@ export class FailureWithStep extends Error {
 }
 
 const INFO_MS = 6_000;
+/** Long enough to notice a slip and to reach the button. */
+const ACTION_MS = 20_000;
 
 /** Short news that belongs to no place on the page. Errors, and what takes longer to read, stay until they are closed. */
 export class Notices {
@@ -29,7 +31,7 @@ export class Notices {
   add(notice: Omit<Notice, 'id'> & { id?: string }): void {
     const id = notice.id ?? `notice-${(this.#count += 1)}`;
     this.list.update(list => [...list.filter(each => each.id !== id && each.message !== notice.message), { ...notice, id }]);
-    if (notice.kind === 'info' && !notice.details) setTimeout(() => this.dismiss(id), INFO_MS);
+    if (notice.kind === 'info' && !notice.details) setTimeout(() => this.dismiss(id), notice.action ? ACTION_MS : INFO_MS);
   }
 
   dismiss(id: string): void {

@@ -19,8 +19,8 @@ export function KeptText({ label, placeholder, text: first, save, autoFocus = fa
   }, [text]);
   useEffect(() => {
     const leave = () => void keep();
-    addEventListener('pagehide', leave);
-    return () => { removeEventListener('pagehide', leave); leave(); };
+    addEventListener('beforeunload', leave);
+    return () => { removeEventListener('beforeunload', leave); leave(); };
   }, []);
   return <textarea className="kept-text" aria-label={label} placeholder={placeholder} autoFocus={autoFocus} value={text} onChange={event => setText(event.target.value)} onBlur={() => void keep()} />;
 }
