@@ -7,10 +7,14 @@ export function changesByTurn(turns: readonly Turn[], changed: readonly TurnChec
   const found = new Map<string, TurnCheckpointSummary>();
   let running: TurnCheckpointSummary | undefined;
   for (const [index, turn] of turns.entries()) {
-    const prompt = turn.ask?.message.id;
-    if (prompt && prompts.has(prompt)) running = changed.find(({ sourceMessageId }) => sourceMessageId === prompt);
-    const next = turns[index + 1]?.ask?.message.id;
-    if (running && !isRunning(running) && (!next || prompts.has(next))) found.set(turn.id, running);
+    if (begins(turn, prompts, running)) running = changed.find(({ sourceMessageId }) => sourceMessageId === turn.ask?.message.id);
+    const next = turns[index + 1];
+    if (running && !isRunning(running) && (!next || begins(next, prompts, running))) found.set(turn.id, running);
   }
   return found;
+}
+
+/** Whether its message began a turn of the agent. The newest one may not be known yet, but it came after the end of the turn before. */
+function begins({ ask }: Turn, prompts: ReadonlySet<string>, before: TurnCheckpointSummary | undefined): boolean {
+  return ask !== undefined && (prompts.has(ask.message.id) || ask.message.createdAt > (before?.completedAt ?? Infinity));
 }
