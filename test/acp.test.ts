@@ -187,6 +187,10 @@ describe('what goes wrong is told', () => {
     await expect(missing.driver.ensureReady(home.project)).rejects.toThrow('"no-such-agent" was not found on PATH.');
     expect(await missing.driver.listProviders(home.project)).toMatchObject([{ catalogStatus: 'unavailable', models: [] }]);
 
+    using old = home.driverFor({ ...home.testAgent(), args: ['--no-such-option'] });
+    await old.ask(session, 'Hello');
+    expect(await old.next('session.error')).toMatchObject({ error: expect.stringMatching(/Check its command under Settings.* It said: .*no-such-option/) });
+
     using signedOut = home.driverFor(home.testAgent({ signIn: true }));
     await signedOut.ask(session, 'Hello');
     expect(await signedOut.next('session.error')).toMatchObject({ error: 'Authentication required' });

@@ -200,6 +200,14 @@ test('a conversation that Codex has lost goes on from what the app kept', async 
   expect(model.lastRequest.text).toContain('The user likes blue.');
 });
 
+test('a release that does not start says what to do', async () => {
+  const programs = join(home.folder, 'old');
+  mkdirSync(programs);
+  writeFileSync(join(programs, 'codex'), '#!/bin/sh\necho "unexpected argument app-server" >&2; exit 2\n', { mode: 0o755 });
+  using old = home.startDriver({ PATH: `${programs}:${home.environment['PATH']}` });
+  await expect(old.send(session, 'Hello')).rejects.toThrow(/^Codex could not start\. Update it .*\(Codex app-server exited \(2\): unexpected argument/);
+});
+
 test('computer use is found on the device when the account has none', async () => {
   const device = join(home.folder, 'device');
   const [account, install] = [join(device, 'account'), join(device, '.codex')];

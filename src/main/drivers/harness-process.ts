@@ -4,6 +4,9 @@ import { basename, isAbsolute } from 'node:path';
 import { resolveExecutablePathAsync } from './executable-path.ts';
 import type { HarnessInvocation } from './harness-runtime.ts';
 
+/** What helps where an installed program does not work. */
+export const INSTALL_ADVICE = 'Update it under Settings, Harnesses, or pick a different harness and retry.';
+
 export type HarnessProcess = ChildProcessWithoutNullStreams;
 
 /**

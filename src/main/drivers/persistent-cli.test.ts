@@ -73,7 +73,7 @@ test('a turn is one process, whose end is judged', async () => {
     ['echo "error: unknown option --new" >&2; exit 1', 'This release of Script may be too old. Update it under Settings, Harnesses'],
     ['echo "%% rubbish"', 'Script ended without an answer that could be read.'],
     ['kill -9 $$', 'before it produced any output, so Script could not start on this machine'],
-    ['echo {}; kill -9 $$', 'Harness process was ended by SIGKILL'],
+    ['echo {}; kill -9 $$', 'Harness process was ended by SIGKILL. Try again, or pick a different harness.'],
   ];
   for (const [script, error] of cases) {
     driver.events.length = 0;

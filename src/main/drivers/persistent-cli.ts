@@ -22,7 +22,7 @@ import {
   type CliSessionRecord, cliSessionPath, cliSessionsFolder, type EstimateModelCost, findLatestThreadCliSession, foldEventIntoMessages, hashProjectPath,
   mergeSessionMessages, requireCliSession, type SessionFiles, type TurnProvenance,
 } from './cli-session.ts';
-import { type HarnessProcess, startHarnessProcess } from './harness-process.ts';
+import { type HarnessProcess, INSTALL_ADVICE, startHarnessProcess } from './harness-process.ts';
 import { describeHarnessExit, prepareHarnessInvocation, resolveHarnessRuntime } from './harness-runtime.ts';
 import { type OneShotOptions, type OneShotOutcome, runOneShotWithCandidates } from './one-shot-runs.ts';
 import { CliTurnProcess, type TurnProcessExit, waitForProcessExit } from './persistent-cli-process.ts';
@@ -33,7 +33,6 @@ import { TITLE_GENERATION_TIMEOUT_MS, TitleTurnRegistry } from './title-turn-reg
 /** A harness stops its running tools first. */
 const ABORT_TERM_GRACE_MS = 3_000;
 const ABORT_KILL_GRACE_MS = 2_000;
-const INSTALL_ADVICE = 'Update it under Settings, Harnesses, or pick a different harness and retry.';
 /** How programs refuse an argument that only their later releases know. */
 const UNKNOWN_ARGUMENT = /\b(?:unknown|unrecogni[sz]ed|unexpected) (?:option|argument|subcommand|command)\b/i;
 const SETTLE_TIMEOUT_MS = 10_000;
@@ -663,7 +662,7 @@ export abstract class PersistentCliDriver implements AgentDriver {
   #describeFailure(turn: CliTurnProcess, code: number | null, signal: NodeJS.Signals | null): string {
     const description = this.describeTurnExit(code, signal, turn.producedOutput, false);
     const detail = turn.lastErrorLine;
-    if (detail === undefined) return description;
+    if (detail === undefined) return turn.producedOutput ? `${description}. Try again, or pick a different harness.` : description;
     return `${description}: ${redact(detail)}${UNKNOWN_ARGUMENT.test(detail) ? `. This release of ${this.name} may be too old. ${INSTALL_ADVICE}` : ''}`;
   }
 

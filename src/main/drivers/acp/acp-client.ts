@@ -124,7 +124,9 @@ export class AcpClient {
     // Told first: the owner knows how to explain the end of its turns.
     this.#options.onExit({ expected: this.#stopped, code, signal, diagnostics: this.#diagnostics.trim() });
     const [reason] = this.#diagnostics.trim().split('\n').slice(-1);
-    this.#peer.fail(new Error(`${describeHarnessExit('The ACP agent', code, signal)}${reason ? `: ${redact(reason.trim())}` : ''}`));
+    this.#peer.fail(new Error(
+      `${describeHarnessExit('The ACP agent', code, signal)}. Check its command under Settings, Harnesses, or pick a different harness.${reason ? ` It said: ${redact(reason.trim())}` : ''}`,
+    ));
   }
 }
 

@@ -11,7 +11,7 @@ import { stopProcessGroup } from '../../system/process-group-stop.ts';
 import { CODEX_HARNESS_ID } from '../codex/codex-errors.ts';
 import { usageFigures } from '../codex/codex-stream-fold.ts';
 import { isEmptyReading, mapCodexRateLimits } from '../codex/codex-usage.ts';
-import { startHarnessProcess } from '../harness-process.ts';
+import { INSTALL_ADVICE, startHarnessProcess } from '../harness-process.ts';
 import { prepareHarnessInvocation } from '../harness-runtime.ts';
 import { OneShotSpawnGate, waitForProcessExit } from '../persistent-cli-process.ts';
 import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
@@ -84,8 +84,10 @@ export class CodexDriverRuntime {
       const clientInfo = { name: 'reroruv', title: 'Reroruv', version: '1' };
       await this.appServerRequest(host, 'initialize', { clientInfo, capabilities: { experimentalApi: true } });
     } catch (error) {
-      this.stopAppServerHost(host, messageOf(error, 'Codex app-server initialization failed'));
-      throw error;
+      const wasStopped = host.stopped && child.exitCode === null && child.signalCode === null;
+      const reason = messageOf(error, 'Codex app-server initialization failed');
+      this.stopAppServerHost(host, reason);
+      throw wasStopped ? error : new Error(`Codex could not start. ${INSTALL_ADVICE} (${reason})`, { cause: error });
     }
     this.appServerNotify(host, 'initialized');
     return host;
