@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { chmodSync, cpSync, existsSync, globSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, closeSync, cpSync, existsSync, globSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
@@ -74,6 +74,38 @@ test('a damaged database is replaced by its backup, and kept', async () => {
   await draftIn(page).toBe(DRAFT);
   await browser.close();
   expect(globSync(join(home.configRoot, 'damaged/*/reroruv.db')).map((path) => readFileSync(path, 'utf8'))).toEqual([damaged]);
+});
+
+/** Overwrites the first page of a table or an index. */
+function damagePage(database: string, name: string): void {
+  using reader = new DatabaseSync(database, { readOnly: true });
+  const { page, size } = reader.prepare('SELECT rootpage AS page, page_size AS size FROM sqlite_schema, pragma_page_size WHERE name = ?').get(name) as { page: number; size: number };
+  const file = openSync(database, 'r+');
+  writeSync(file, Buffer.alloc(size, 7), 0, size, (page - 1) * size);
+  closeSync(file);
+}
+
+test('damage that shows while the app runs is repaired by a restart, without a loss where all can still be read', async () => {
+  using home = new TestHome();
+  const database = join(home.configRoot, 'reroruv.db');
+  {
+    await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]] });
+    await writeDraft(app.page);
+    expect(await app.stop()).toBe(0);
+  }
+  damagePage(database, 'idx_threads_activity');
+  // "Restart", then "Repair": each process begins with the first answer.
+  const { said } = await failingStart(home, { dialogAnswers: [0] });
+  expect(said()).toContain('"Restart" looks into it and offers a way to repair it.');
+  await expect.poll(() => globSync(join(home.configRoot, 'damaged/*')).length, PATIENT).toBe(1);
+  // The window may still be the one that the repair has closed.
+  await expect.poll(async () => {
+    const { browser, page } = await openWindow(home);
+    const draft = await page.getByRole('textbox', { name: 'Message' }).inputValue({ timeout: 10_000 }).catch(() => undefined);
+    await browser.close();
+    return draft;
+  }, { timeout: 60_000 }).toBe(DRAFT);
+  expect(readdirSync(home.configRoot).filter((name) => name.startsWith('reroruv.db')).toSorted()).toEqual(['reroruv.db', 'reroruv.db-shm', 'reroruv.db-wal']);
 });
 
 test('damaged settings are kept, and the app starts without them where the user wants that', async () => {

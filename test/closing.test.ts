@@ -91,8 +91,14 @@ test('with an icon in the panel the app goes on without its window, which comes 
   using home = new TestHome();
   await using desktop = await TestSessionBus.start();
   const panel = await TestPanel.start(desktop);
+  const awakeFor: unknown[] = [];
+  await desktop.serve('org.freedesktop.ScreenSaver', '/org/freedesktop/ScreenSaver', {
+    name: 'org.freedesktop.ScreenSaver',
+    methods: { Inhibit: { in: { app: 's', reason: 's' }, out: { cookie: 'u' }, handler: ({ app }: Record<string, string>) => awakeFor.push(app) } },
+  });
   await using app = await startWithProject(home, { DBUS_SESSION_BUS_ADDRESS: desktop.address });
   await keepAgentBusy(app.page);
+  await expect.poll(() => awakeFor, PATIENT).toEqual(['Reroruv']);
   await expect.poll(() => panel.icons.length, PATIENT).toBe(1);
   await expect.poll(() => panel.read('ToolTip'), PATIENT).toEqual(['', [], 'Reroruv', 'Reroruv is working 1 thread']);
 
