@@ -34,7 +34,7 @@ const askWhich: ModelStep = {
   input: { questions: [{ question: 'Which archive?', header: 'Archive', multiSelect: false, options: [{ label: 'Yearly', description: 'y' }, { label: 'Monthly', description: 'm' }] }] },
 };
 
-test('cards outlive a reload, and the agent goes on with what the user answered', async () => {
+test('cards and drafts outlive a reload, and the agent goes on with what the user answered', async () => {
   using home = new TestHome();
   const old = home.makeFolder('ledger-api/old');
   await using app = await startWithProject(home);
@@ -52,7 +52,11 @@ test('cards outlive a reload, and the agent goes on with what the user answered'
   await asked.getByText('Monthly').waitFor();
   expect(model.lastRequest.text).toContain('Archive it');
   expect(existsSync(old)).toBe(true);
+  const draft = page.getByRole('textbox', { name: 'Message' });
+  await draft.fill('And th');
+  await draft.fill('And then');
   await reload(page);
+  await expect.poll(() => draft.inputValue()).toBe('And then');
   await asked.getByText('Monthly').click();
   await app.screenshot('question-card');
   await asked.getByRole('button', { name: /^Answer/ }).click();
