@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createConnection } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -28,6 +30,20 @@ test.each([['short', 'p'], ['long', 'x'.repeat(120)]])('with a %s path a second 
   writeFileSync(join(profile, 'instance/socket'), '');
   expect(await second.request(launch)).toBe(true);
   second.release();
+});
+
+test('a launch that does not wait for its answer harms nobody', async () => {
+  const first = new SingleInstance(join(folder, 'hasty'));
+  await first.request({ argv: [], cwd: '/' });
+  const heard = new Promise(resolve => first.onLaunch(resolve));
+  const hasty = createConnection(join(folder, 'hasty/instance/socket'));
+  hasty.end(JSON.stringify({ argv: ['app'], cwd: '/' }), () => hasty.destroy());
+  await once(hasty, 'close');
+  await heard;
+  // The failed answer shows in the next turn of the event loop.
+  await new Promise(setImmediate);
+  expect(await new SingleInstance(join(folder, 'hasty')).request({ argv: [], cwd: '/' })).toBe(false);
+  first.release();
 });
 
 test('of many processes that start at once exactly one is the first', async () => {

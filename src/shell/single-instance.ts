@@ -60,6 +60,8 @@ export class SingleInstance {
   }
 
   async #receive(socket: Socket): Promise<void> {
+    // A launch that gave up waiting is no longer there for its answer.
+    socket.on('error', () => {});
     try {
       const chunks: Buffer[] = [];
       for await (const chunk of socket.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
