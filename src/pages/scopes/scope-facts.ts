@@ -56,7 +56,7 @@ export function lossesOf({ dirtyFiles, unpushedCommits, hasActiveProcesses }: Om
   const more = dirtyFiles.length - MOST_FILES;
   return [
     ...(dirtyFiles.length ? [`${count(dirtyFiles.length, 'file is', 'files are')} not committed and will be lost: ${dirtyFiles.slice(0, MOST_FILES).join(', ')}${more > 0 ? ` and ${more} more` : ''}.`] : []),
-    ...(unpushedCommits ? [`${count(unpushedCommits, 'commit is', 'commits are')} on no remote${branchGoes ? ' and will be lost' : '; the branch keeps them'}.`] : []),
+    ...(unpushedCommits ? [`${count(unpushedCommits, 'commit is', 'commits are')} on no remote${branchGoes ? '; what no other branch has of it will be lost' : '; the branch keeps them'}.`] : []),
     ...(hasActiveProcesses ? ['Somebody is at work in it.'] : []),
   ];
 }

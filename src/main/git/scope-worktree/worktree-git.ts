@@ -19,7 +19,8 @@ export async function runGitChecked(args: readonly string[], { cwd, timeoutMs = 
   const { stdout, stderr, exitCode, timedOut } = await runExecutable(gitExecutable, args, cwd, timeoutMs);
   if (timedOut) throw new Error(`git command timed out: git ${args[0]}`);
   if (exitCode === 0) return stdout;
-  const detail = stdout.trim() || stderr.trim();
+  // A merge prints what it begins to the one, and why it stopped to the other.
+  const detail = [stderr, stdout].map((text) => text.trim()).filter(Boolean).join('\n');
   throw new Error(`git ${args[0]} failed with exit code ${exitCode}${detail && `: ${detail}`}`);
 }
 

@@ -135,6 +135,13 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   expect(readFileSync(join(repo, 'b.txt'), 'utf8')).toBe('two');
   expect([threads, existsSync(done.path), rootOf(done.target), git(repo, 'branch', '--list', 'tdl/done')]).toEqual([['moved'], false, undefined, '']);
 
+  const clean = await create('Clean');
+  commit(clean.path, 'a.txt', 'committed');
+  writeFileSync(join(repo, 'a.txt'), 'being edited');
+  const over = await service.mergePreflight(clean.target, project, 'merge-delete');
+  await expect(service.confirmMerge(clean.target, project, 'merge-delete', over.confirmationId)).rejects.toThrow(/could not start: .*local changes.*a\.txt/s);
+  expect([readFileSync(join(repo, 'a.txt'), 'utf8'), existsSync(clean.path), threads]).toEqual(['being edited', true, ['moved']]);
+
   const into = await create('Into');
   const clash = await create('Clash');
   commit(into.path, 'a.txt', 'theirs');
