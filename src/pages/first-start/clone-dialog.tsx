@@ -13,7 +13,7 @@ export function CloneDialog() {
 
 function Ask({ onClose }: { onClose: () => void }) {
   const workspace = useWorkspace();
-  const [url, setUrl] = useState('');
+  const [url, setUrl] = useState(workspace.cloneAddress.get());
   const [folder, setFolder] = useState<string | null>(null);
   const pick = async () => {
     const picked = await workspace.notices.attempt(() => workspace.api.invoke('dialog:pickCloneDestination'));

@@ -7,8 +7,10 @@ export async function cloneRepository(workspace: Workspace, url: string, folder:
   const handoff = await notices.attempt(() => api.invoke('git:cloneHandoff', { url, ...(folder && { destination: cloneTarget(folder, url) }) }));
   if (!handoff) return false;
   const { command, args, destination, repoName } = handoff;
+  workspace.cloneAddress.set(url);
   void terminals.run({ kind: 'terminal', command, args, title: `Clone ${repoName}` }).then(async exitCode => {
     if (exitCode !== 0) return;
+    workspace.cloneAddress.set('');
     terminals.endHandoff();
     const project = await projects.open(destination);
     if (project) await workspace.newThread(project.id);

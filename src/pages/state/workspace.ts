@@ -46,6 +46,8 @@ export class Workspace {
   readonly asked = new Store<Asked | null>(null);
   /** Whether the reader is asked for a repository to clone. */
   readonly asksForClone = new Store(false);
+  /** The address that was cloned last, until that has worked. */
+  readonly cloneAddress = new Store('');
   readonly notices = new Notices();
   readonly navigation: Navigation;
   readonly settings: Settings;

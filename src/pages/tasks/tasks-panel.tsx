@@ -61,7 +61,7 @@ function Process({ process, where, now, stop }: { process: TaskManagerProcess; w
   return (
     <div className="runner" title={`${process.command}\n${process.cwd}`}>
       <Mark name="run" /><div><code className="cut">{process.command}</code><span className="fact cut">{facts}</span></div><Load of={process} />
-      <button type="button" className="quiet" title={asked ? 'End it at once' : 'Ask it to end'} onClick={() => { stop(process, asked); setAsked(true); }}>{asked ? 'Force' : 'Stop'}</button>
+      <button type="button" className="quiet" aria-label={`${asked ? 'Force' : 'Stop'} ${process.command}`} title={asked ? 'End it at once' : 'Ask it to end'} onClick={() => { stop(process, asked); setAsked(true); }}>{asked ? 'Force' : 'Stop'}</button>
     </div>
   );
 }
@@ -70,7 +70,7 @@ function Service({ service, stop }: { service: TaskManagerService; stop: () => v
   return (
     <div className="runner" title={service.detail ?? service.name}>
       <Mark name="run" /><div><span className="cut">{service.name}</span><span className="fact cut">{[service.port && `port ${service.port}`, service.detail].filter(Boolean).join(', ')}</span></div><Load of={service} />
-      {service.stoppable && <button type="button" className="quiet" onClick={stop}>Stop</button>}
+      {service.stoppable && <button type="button" className="quiet" aria-label={`Stop ${service.name}`} onClick={stop}>Stop</button>}
     </div>
   );
 }
