@@ -1,18 +1,19 @@
-// How long a word takes from the agent's model to the screen, a message from the composer to the model, and what five conversations at once cost the main process.
-import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+// How long a word takes from the agent's model to the screen, a message from the composer to the model, and what twenty conversations at once cost the window and the main process.
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Page } from 'playwright-core';
+import type { CDPSession, Page } from 'playwright-core';
 import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
 import { ModelServer } from '../test/support/model-server.ts';
 import { printFigures } from './figures.ts';
+import { MainProcess } from './support/main-process.ts';
 
 const WORDS = 200;
 const MESSAGES = 5;
-const THREADS = 5;
+const THREADS = 20;
+/** Between the words of each answer: about sixty in a second. */
+const PACE_MS = 16;
+/** The first ones still write when the last agent has started. */
+const LONG_ANSWER = 20_000;
 const MEASURED_MS = 10_000;
-/** In `/proc`, the kernel counts time in hundredths of a second. */
-const TICKS_PER_SECOND = 100;
 
 interface BenchWindow {
   api: { invoke(channel: string, ...args: unknown[]): Promise<unknown> };
@@ -34,26 +35,28 @@ function watchWords(page: Page): Promise<void> {
 }
 
 function numberedWords(count: number): string {
-  return Array.from({ length: count }, (_, index) => `word${index}`).join(' ');
+  return Array.from({ length: count }, (_, index) => `word${index}${index % 40 === 39 ? '.\n\n' : ' '}`).join('').trim();
 }
 
-function cpuSeconds(pid: number): number {
-  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]?.split(' ') ?? [];
-  return (Number(fields[11]) + Number(fields[12])) / TICKS_PER_SECOND;
+/** The time between the painted frames of the window, which shows one of the answers as it grows. */
+function watchFrames(page: Page, duration: number): Promise<number[]> {
+  return page.evaluate(async (length) => {
+    const frames: number[] = [];
+    const frame = () => new Promise<number>((resolve) => { requestAnimationFrame(resolve); });
+    const began = await frame();
+    for (let last = began; last - began < length;) {
+      const now = await frame();
+      frames.push(now - last);
+      last = now;
+    }
+    return frames;
+  }, duration);
 }
 
-/** Runs expressions in the main process, as a debugger does. */
-async function openMainProcess(app: RunningApp): Promise<(expression: string) => Promise<unknown>> {
-  const before = app.output.length;
-  app.process.kill('SIGUSR1');
-  const address = await waitFor(() => /ws:\/\/127\S+/.exec(app.output.slice(before))?.[0]);
-  const socket = new WebSocket(address);
-  await once(socket, 'open');
-  return async (expression) => {
-    socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression, returnByValue: true } }));
-    const [{ data }] = await once(socket, 'message') as [MessageEvent<string>];
-    return (JSON.parse(data) as { result: { result: { value?: unknown } } }).result.result.value;
-  };
+/** How long the page's own thread has worked; other programs hardly change it. */
+async function pageSeconds(client: CDPSession): Promise<number> {
+  const { metrics } = await client.send('Performance.getMetrics');
+  return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN;
 }
 
 await using model = await ModelServer.start();
@@ -95,24 +98,30 @@ printFigures('the model\'s word to the painted frame', [...writtenAt].map(([word
 model.onFrame = undefined;
 
 await page.getByRole('button', { name: 'Send' }).waitFor();
-model.script(...Array.from({ length: THREADS }, () => ({ text: numberedWords(5_000), paceMs: 10 })));
+model.script(...Array.from({ length: THREADS }, () => ({ text: numberedWords(LONG_ANSWER), paceMs: PACE_MS })));
 await page.evaluate(async (count) => {
   const { api } = globalThis as unknown as BenchWindow;
   const [first] = await api.invoke('thread:listRecent') as { projectId: string; providerId: string; settings: unknown }[];
   for (let index = 0; index < count; index += 1) {
     const thread = await api.invoke('thread:create', { projectId: first?.projectId, providerId: first?.providerId, title: `Stream ${index}` }) as { id: string };
-    void api.invoke('agent:sendPrompt', first?.projectId, thread.id, first?.settings, 'Write words', []);
+    void api.invoke('agent:sendPrompt', first?.projectId, thread.id, first?.settings, `Stream ${index}`, []);
   }
 }, THREADS);
 const streaming = model.requests.length + THREADS;
-await waitFor(() => (model.requests.length >= streaming - 1 ? true : undefined), 60_000);
+await waitFor(() => (model.requests.length >= streaming - 1 ? true : undefined), 200_000);
 await pause(3_000);
-const inMainProcess = await openMainProcess(app);
-await inMainProcess("globalThis.delays = process.getBuiltinModule('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 }); delays.enable()");
-const pid = app.process.pid ?? 0;
-const before = cpuSeconds(pid);
-await pause(MEASURED_MS);
-const [delay, worstDelay] = await inMainProcess('[delays.percentile(99) / 1e6, delays.max / 1e6]') as [number, number];
-const share = (cpuSeconds(pid) - before) / (MEASURED_MS / 1_000);
-console.log(`main process while ${THREADS} conversations stream`.padEnd(44), `${(share * 100).toFixed(0)} % of a core`);
+await page.getByRole('button', { name: `Stream ${THREADS - 1}` }).click();
+await page.getByRole('region', { name: 'Conversation' }).getByText(/word9\b/).waitFor();
+const main = await MainProcess.open(app);
+await main.evaluate("globalThis.delays = process.getBuiltinModule('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 }); delays.enable()");
+const client = await page.context().newCDPSession(page);
+await client.send('Performance.enable', { timeDomain: 'threadTicks' });
+const before = [main.cpuSeconds(), await pageSeconds(client)] as const;
+const frames = await watchFrames(page, MEASURED_MS);
+const [mainWork, pageWork] = [main.cpuSeconds() - before[0], await pageSeconds(client) - before[1]];
+const [delay, worstDelay] = await main.evaluate('[delays.percentile(99) / 1e6, delays.max / 1e6]') as [number, number];
+printFigures(`frames while ${THREADS} conversations stream`, frames, 'ms', 1);
+for (const [name, seconds] of [['main process meanwhile', mainWork], ['page meanwhile', pageWork]] as const) {
+  console.log(name.padEnd(44), `${((seconds / MEASURED_MS) * 100_000).toFixed(0)} % of a core`);
+}
 console.log('main thread held up meanwhile'.padEnd(44), `99 of 100 times at most ${delay.toFixed(1)} ms, worst ${worstDelay.toFixed(1)} ms (a frame has 16.7)`);
