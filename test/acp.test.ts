@@ -194,6 +194,7 @@ describe('what goes wrong is told', () => {
     using signedOut = home.driverFor(home.testAgent({ signIn: true }));
     await signedOut.ask(session, 'Hello');
     expect(await signedOut.next('session.error')).toMatchObject({ error: 'Authentication required' });
+    expect(await signedOut.driver.listProviders(home.project)).toMatchObject([{ catalogMessage: 'Test agent wants a sign-in first. Sign in under Settings, Harnesses.' }]);
   });
 });
 

@@ -60,12 +60,15 @@ export class AcpHome {
   }
 }
 
+/** Some agents take ten seconds of a processor before they do anything. */
+const START_LIMIT_MS = 60_000;
+
 /** Whether an agent takes a prompt is known only at the end of the turn, so the first sign of its work counts. */
 class AddedAgentUnderTest extends DriverUnderTest<AcpDriver> {
   override async send(sessionId: string, text: string, options: Partial<TurnSendOptions> = {}): Promise<void> {
     let isOver = false;
     const sent = super.send(sessionId, text, options).finally(() => { isOver = true; });
-    await Promise.race([sent, waitFor(() => (isOver || this.events.some(({ type }) => type !== 'session.status')) || undefined)]);
+    await Promise.race([sent, waitFor(() => (isOver || this.events.some(({ type }) => type !== 'session.status')) || undefined, START_LIMIT_MS)]);
   }
 }
 

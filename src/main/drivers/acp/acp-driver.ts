@@ -24,7 +24,7 @@ import { acpProviderCatalog, isSelectableModel } from './acp-catalog.ts';
 import { AcpMcpServers } from './acp-mcp-servers.ts';
 import { ACP_PERMISSION_CANCELLED, AcpPermissionRegistry } from './acp-permission-registry.ts';
 import { acpNormalizedUsage, acpPromptBlocks, acpTokens, acpTurnOutcomeError, NO_PROMPT_CAPABILITIES } from './acp-prompts.ts';
-import { ACP_METHOD_NOT_FOUND, acpArray, type AcpExitInfo, acpRecord, acpSessionIdOf, acpString } from './acp-protocol.ts';
+import { ACP_AUTH_REQUIRED, ACP_METHOD_NOT_FOUND, acpArray, AcpError, type AcpExitInfo, acpRecord, acpSessionIdOf, acpString } from './acp-protocol.ts';
 import { type AcpProcess, type AcpSessionBinding, bindAcpSession } from './acp-session-binding.ts';
 import { AcpTransport } from './acp-transport.ts';
 import { AcpTurnFold } from './acp-turn-fold.ts';
@@ -224,7 +224,10 @@ export class AcpDriver extends PersistentCliDriver {
       this.#discard(process, session.sessionId);
       return catalogs;
     } catch (error) {
-      return [this.#unavailableCatalog(agent.name, messageOf(error) || 'The ACP agent did not report any models')];
+      const wantsSignIn = error instanceof AcpError && error.code === ACP_AUTH_REQUIRED;
+      return [this.#unavailableCatalog(agent.name, wantsSignIn
+        ? `${agent.name} wants a sign-in first. Sign in under Settings, Harnesses.`
+        : messageOf(error) || 'The ACP agent did not report any models')];
     }
   }
 
