@@ -134,7 +134,7 @@ it('does each piece of periodic maintenance once in its time, whoever asks', () 
   connection.exec('CREATE TABLE maintenance_meta (key TEXT PRIMARY KEY, value)');
   const startData = { dbPath: import.meta.filename, backupDir: '/backups', maintenanceEnabled: true, retentionDays: 1, readOnly: false };
   const take = (now: number) => takeDueTask(connection, startData, now)?.kind;
-  expect([take(1), take(2), take(3), take(4), take(5)]).toEqual(['checkpoint', 'backup', 'retention', 'fts', undefined]);
-  expect([take(3_600_001), take(3_600_002)]).toEqual(['checkpoint', undefined]);
+  expect([take(1), take(2), take(3), take(4), take(5)]).toEqual(['backup', 'checkpoint', 'retention', 'fts', undefined]);
+  expect([take(3_600_002), take(3_600_003)]).toEqual(['checkpoint', undefined]);
   connection.close();
 });

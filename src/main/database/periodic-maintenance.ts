@@ -17,9 +17,10 @@ interface Task {
   request(startData: WorkerStartData): WorkerRequest | undefined;
 }
 
+/** The backup comes first: who uses the app for minutes at a time has one, too. */
 const TASKS: Task[] = [
-  { name: 'checkpoint', everyMs: HOUR_MS, request: () => ({ kind: 'checkpoint', mode: 'passive' }) },
   { name: 'backup', everyMs: 24 * HOUR_MS, request: backupRequest },
+  { name: 'checkpoint', everyMs: HOUR_MS, request: () => ({ kind: 'checkpoint', mode: 'passive' }) },
   { name: 'retention', everyMs: 24 * HOUR_MS, request: () => ({ kind: 'retention' }) },
   { name: 'fts', everyMs: 7 * 24 * HOUR_MS, request: () => ({ kind: 'fts', action: 'optimize' }) },
 ];
