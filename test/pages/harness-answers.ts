@@ -46,6 +46,7 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     'providerAccounts:logout': () => undefined,
     'providerAccounts:remove': id => { accounts = accounts.filter(each => each.id !== id); return true; },
     'providerAccounts:rename': (id, label) => Object.assign(find(id), { label }),
+    'providerAccounts:setHidden': (id, hidden) => Object.assign(find(id), { hidden }),
     'providerAccounts:setDefault': id => {
       for (const each of accounts) delete each.isDefault;
       return Object.assign(find(id), { isDefault: true as const });

@@ -57,6 +57,11 @@ describe('agents', () => {
     await page.getByRole('menuitem', { name: 'Rename' }).click();
     await page.getByRole('textbox', { name: 'Name' }).fill('Side projects');
     await page.keyboard.press('Enter');
+    for (const [step, fact, shown] of [['Offer it no longer', 'not offered', 1], ['Offer it again', 'not offered', 0]] as const) {
+      await page.getByRole('button', { name: 'More for Side projects' }).click();
+      await page.getByRole('menuitem', { name: step }).click();
+      await soon(() => page.getByText(fact).count()).toBe(shown);
+    }
     await page.getByRole('button', { name: 'More for Side projects' }).click();
     await page.getByRole('menuitem', { name: 'Sign out' }).click();
     await page.getByRole('button', { name: 'Sign out' }).click();

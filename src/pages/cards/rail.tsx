@@ -32,6 +32,7 @@ export function Rail() {
     { title: 'Ended, not read yet', threads: latest.filter(thread => !thread.read && ['completed', 'failed', 'spec'].includes(thread.status)) },
     { title: 'Paused', threads: latest.filter(thread => thread.status === 'working-paused') },
     { title: 'At work', threads: latest.filter(thread => isThreadBusyStatus(thread.status)) },
+    { title: 'Begun, not sent', threads: latest.filter(thread => thread.drafting && thread.id !== openId) },
   ].filter(group => group.threads.length > 0);
   return (
     <aside className="dock rail" aria-label="Needs you"><div className="scroll" onKeyDown={moveThroughItems}>

@@ -18,7 +18,7 @@ export function AccountPick({ settings, onChange }: { settings: ThreadSettings; 
   useStore(accounts.list);
   const known = useStore(quotas.known);
   const { harnessId, providerId, modelId } = settings;
-  const own = accounts.of(harnessId, providerId);
+  const own = accounts.of(harnessId, providerId, settings.accountId);
   const taken = accounts.takenBy(settings);
   const accountId = taken?.id;
   useEffect(() => { if (!accounts.list.get().length) void accounts.load(); }, [accounts]);

@@ -1,12 +1,14 @@
 import { useState } from 'react';
 import type { DetectedEditor } from '../../lib/types/editor.ts';
-import type { FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
+import type { DirectorySize, FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { restOf } from '../state/file-place.ts';
 import { folderAbove } from '../state/file-tree.ts';
 import { useStore } from '../state/store.ts';
 import type { WorkFolder } from '../state/work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
+import { size } from '../ui/sizes.ts';
 import { useCleanupEntry } from './use-cleanup-entry.ts';
 
 /** A name that is being written: of an entry, or of a new one in a folder. */
@@ -22,10 +24,16 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
 
   const folderFor = (entry: ProjectFileEntry | undefined): string => (entry?.kind === 'directory' ? entry.path : folderAbove(entry?.path ?? ''));
   const open = (entry: ProjectFileEntry) => void (entry.kind === 'directory' ? tree.toggle(entry.path) : files.show(entry.path));
-  const remove = (entry: ProjectFileEntry) => workspace.asked.set({
-    title: `Move ${entry.name} to the trash?`, text: entry.kind === 'directory' ? 'The folder goes with everything in it.' : entry.path, confirm: 'Move it',
-    run: () => void tree.delete(entry.path),
-  });
+  const remove = (entry: ProjectFileEntry) => {
+    const isFolder = entry.kind === 'directory';
+    const question = {
+      title: `Move ${entry.name} to the trash?`, text: isFolder ? 'The folder goes with everything in it.' : entry.path, confirm: 'Move it',
+      run: () => void tree.delete(entry.path),
+    };
+    workspace.asked.set(question);
+    // A large folder takes a moment to count, and the question stands without it.
+    if (isFolder) api.invoke('projectFiles:measure', place.projectId, entry.path, ...restOf(place)).then(held => workspace.asked.update(now => (now === question ? { ...question, text: everythingIn(held) } : now)), () => undefined);
+  };
   const copy = ({ path }: ProjectFileEntry, mode: FileTransferMode) => {
     folders.copied.set({ place, path, mode });
     // Other programs get the file itself, where the desktop can hand one over.
@@ -81,4 +89,8 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
       ] : []),
     ],
   };
+}
+
+function everythingIn({ files, bytes, truncated }: DirectorySize): string {
+  return files ? `The folder goes with everything in it: ${truncated ? 'more than ' : ''}${count(files, 'file')}, ${size(bytes)}.` : 'The folder holds no files.';
 }

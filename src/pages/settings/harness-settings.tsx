@@ -29,7 +29,7 @@ export function HarnessSettings() {
   return (
     <>
       <div className="heads"><span>Account</span><span>Provider</span><span>5-hour limit</span><span>Weekly limit</span></div>
-      {rows.map(row => <Harness key={row.id} row={row} accounts={accounts.filter(account => account.harnessId === row.id && !account.hidden)} />)}
+      {rows.map(row => <Harness key={row.id} row={row} accounts={accounts.filter(account => account.harnessId === row.id)} />)}
     </>
   );
 }
@@ -37,6 +37,7 @@ export function HarnessSettings() {
 function Harness({ row, accounts }: { row: HarnessDetectionRow; accounts: readonly HarnessAccount[] }) {
   const facts = harnessFacts(row);
   const isAdded = row.transport === 'acp';
+  const isOnly = accounts.filter(account => !account.hidden).length < 2;
   return (
     <section className="harness" aria-label={row.name}>
       <header>
@@ -45,7 +46,7 @@ function Harness({ row, accounts }: { row: HarnessDetectionRow; accounts: readon
         <span className="do"><HarnessAction row={row} isSignedIn={accounts.length > 0} /></span>
         {isAdded ? <AddedAgentMenu row={row} /> : <HarnessMenu row={row} isSignedIn={accounts.length > 0} />}
       </header>
-      {accounts.length > 0 && <ul>{accounts.map(account => <Account key={account.id} account={account} isOnly={accounts.length === 1} />)}</ul>}
+      {accounts.length > 0 && <ul>{accounts.map(account => <Account key={account.id} account={account} isOnly={isOnly} />)}</ul>}
     </section>
   );
 }
@@ -75,7 +76,11 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
   const isUsedUp = quota?.rateLimits.some(window => !window.model && (usedShare(window, now) ?? 0) >= 1);
   const [renaming, setRenaming] = useState(false);
   const entries: MenuEntry[] = [
-    ...(isOnly || account.isDefault ? [] : [{ label: 'Use for new threads', run: () => void harnesses.accounts.makeDefault(account) }]),
+    ...(account.hidden ? [{ label: 'Offer it again', run: () => void harnesses.accounts.setHidden(account, false) }]
+      : isOnly || account.isDefault ? [] : [
+        { label: 'Use for new threads', run: () => void harnesses.accounts.makeDefault(account) },
+        { label: 'Offer it no longer', run: () => void harnesses.accounts.setHidden(account, true) },
+      ]),
     { label: 'Rename…', run: () => setRenaming(true) },
     { label: 'Sign in again', run: () => void harnesses.signIn(account.harnessId, terminals.run.bind(terminals), account.id) },
     { label: 'Sign out…', apart: true, run: () => asked.set({
@@ -86,7 +91,7 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
   return (
     <li>
       {isUsedUp && <Mark name="pause" label="Used up" />}
-      <span className="who cut"><b>{account.label}</b>{account.isDefault && !isOnly && <span className="fact">default</span>}</span>
+      <span className="who cut"><b>{account.label}</b>{account.hidden ? <span className="fact">not offered</span> : account.isDefault && !isOnly && <span className="fact">default</span>}</span>
       <span className="fact cut">{[account.providerName, quota?.credits?.planType].filter(Boolean).join(', ')}</span>
       {quota?.reauthenticationRequired
         ? <span className="expired fact">The sign-in has expired</span>

@@ -32,12 +32,13 @@ export class HarnessAccounts {
 
   /** Whose turn it would be: the chosen account, else the one for new threads. */
   takenBy({ harnessId, providerId, accountId }: ThreadSettings): HarnessAccount | undefined {
-    const own = this.of(harnessId, providerId);
+    const own = this.of(harnessId, providerId, accountId);
     return own.find(({ id }) => id === accountId) ?? own.find(({ isDefault }) => isDefault) ?? own[0];
   }
 
-  of(harnessId: string | undefined, providerId: string | undefined): HarnessAccount[] {
-    return this.list.get().filter(account => account.harnessId === harnessId && account.providerId === providerId && !account.hidden);
+  /** Those that can be chosen, and the one that was chosen before it was hidden. */
+  of(harnessId: string | undefined, providerId: string | undefined, chosenId?: string): HarnessAccount[] {
+    return this.list.get().filter(account => account.harnessId === harnessId && account.providerId === providerId && (!account.hidden || account.id === chosenId));
   }
 
   async signIn(harnessId: string, run: RunInTerminal, accountId?: string): Promise<void> {
@@ -71,6 +72,12 @@ export class HarnessAccounts {
 
   async makeDefault({ id, harnessId }: HarnessAccount): Promise<void> {
     await this.#notices.attempt(() => this.#api.invoke('providerAccounts:setDefault', id));
+    await this.refresh(harnessId);
+  }
+
+  /** A hidden account is offered for no turn, and stays signed in. */
+  async setHidden({ id, harnessId }: HarnessAccount, hidden: boolean): Promise<void> {
+    await this.#notices.attempt(() => this.#api.invoke('providerAccounts:setHidden', id, hidden));
     await this.refresh(harnessId);
   }
 

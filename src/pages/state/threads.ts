@@ -31,6 +31,7 @@ export class Threads {
     this.#api = api;
     this.#notices = notices;
     api.on('thread:updated', thread => this.put([thread]));
+    api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson) => this.#noteDraft(threadId, drafting, draftJson));
     api.on('thread:deleted', ({ id }) => this.#forget(id));
     api.on('thread:operationError', failure => void this.#report(failure));
     api.on('archive:changed', (kind, id, archived) => {
@@ -46,6 +47,14 @@ export class Threads {
       this.#api.invoke('thread:listRecentPerProject'),
     ]);
     this.put(lists.flat());
+  }
+
+  /** What is being written changes all the time, and that there is something only once. */
+  #noteDraft(threadId: string, drafting: boolean, draftJson: string | undefined): void {
+    const thread = this.get(threadId);
+    if (!thread || Boolean(thread.drafting) === drafting) return;
+    const { drafting: _before, draftJson: _text, ...rest } = thread;
+    this.put([{ ...rest, ...(drafting && { drafting }), ...(draftJson && { draftJson }) }]);
   }
 
   /** A new thread is lost mostly because its project is full and nothing in it may make room. */
