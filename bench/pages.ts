@@ -5,6 +5,7 @@ import { printFigures } from './figures.ts';
 
 const MESSAGES = 10_000;
 const OPENINGS = 10;
+const VISITS = 100;
 const KEYS = 100;
 const TOKENS_PER_SECOND = 200;
 const STREAM_SECONDS = 5;
@@ -34,6 +35,23 @@ function openThread(page: Page, title: string, shown: string): Promise<number> {
     await new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)));
     return performance.now() - began;
   }, [title, shown] as const);
+}
+
+/** What the page still holds after it has opened and left many threads, in MB. */
+async function memoryAfter(page: Page, visits: number): Promise<number> {
+  await page.evaluate(async count => {
+    const items = [...document.querySelectorAll<HTMLElement>('.threads .item')];
+    for (let visit = 0; visit < count; visit += 1) {
+      items[visit % items.length]?.click();
+      for (let frame = 0; frame < 5; frame += 1) await new Promise(resolve => requestAnimationFrame(resolve));
+    }
+  }, visits);
+  await openThread(page, 'Dark theme for the PDF', 'Say below');
+  const session = await page.context().newCDPSession(page);
+  await session.send('HeapProfiler.collectGarbage');
+  const { usedSize } = await session.send('Runtime.getHeapUsage');
+  await session.detach();
+  return usedSize / 1_048_576;
 }
 
 /** From each key to the frame that shows it. */
@@ -96,6 +114,11 @@ function openHugeFolder(page: Page): Promise<{ opened: number; frames: number[] 
 
 await using host = await PageHost.start();
 const page = await host.open({ scenario: 'busy' });
+await page.evaluate(() => { standIn.isMeasured = true; });
+// Each thread has been seen once before it counts.
+const before = await memoryAfter(page, VISITS / 4);
+const after = await memoryAfter(page, VISITS);
+console.log(`${`more memory after ${VISITS} threads`.padEnd(44)}        ${(after - before).toFixed(1)} MB of ${before.toFixed(1)} MB`);
 await fillThread(page, MESSAGES);
 const openings: number[] = [];
 for (let opening = 0; opening < OPENINGS; opening += 1) {
