@@ -1,0 +1,38 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { RunningApp, TestHome } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
+
+let model: ModelServer;
+beforeAll(async () => { model = await ModelServer.start(); });
+afterAll(() => model[Symbol.asyncDispose]());
+
+test('a chat needs no project, works in a folder of its own, and runs commands once it may use the file system', async () => {
+  using home = new TestHome();
+  await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
+  const { page } = app;
+  const conversation = conversationIn(page);
+  await page.getByRole('button', { name: 'New chat' }).click();
+  await choose(page, 'Agent', 'Claude Code');
+
+  model.script({ text: 'I write it down.', tool: 'Write', input: { file_path: 'note.md', content: '# Rounding\n' } }, { text: 'It is written.' });
+  await say(page, 'Write a note about rounding');
+  await conversation.getByText('It is written.').waitFor();
+  const chats = join(home.configRoot, 'chats-cwd');
+  expect(readdirSync(chats).filter((id) => existsSync(join(chats, id, 'note.md')))).toHaveLength(1);
+  expect(model.lastRequest.tools).not.toContain('Bash');
+
+  await choose(page, 'Files', 'File System');
+  model.script({ text: 'I count.', run: 'echo $((40 + 2))' }, { text: 'That makes 42.' });
+  await say(page, 'How much is it?');
+  await conversation.getByText('That makes 42.').waitFor();
+  expect(model.lastRequest.tools).toContain('Bash');
+
+  const list = page.getByRole('region', { name: 'Chats' });
+  await list.getByRole('button', { name: /Write a note/ }).press('Delete');
+  await page.getByRole('button', { name: 'Bring it back' }).click();
+  await list.getByRole('button', { name: /Write a note/ }).waitFor();
+  expect(await app.stop()).toBe(0);
+});
