@@ -74,6 +74,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     await this.#assertUnarchived(projectId, threadId);
     if (origin === 'user') {
       host.units.messages.touchUserActivity();
+      // A turn that was stopped in its preparation has yet to see that.
+      if (this.isStarting(threadId) && await host.threadManager.wasStoppedByUser(projectId, threadId)) await this.dispatchSettled(threadId);
       await host.threadManager.clearStoppedByUser(projectId, threadId);
     }
     request.settings = validateThreadSettings(request.settings);

@@ -229,20 +229,24 @@ describe('what the user does meanwhile', () => {
     expectAtRest(running, 'thread');
   });
 
-  test('a turn that is stopped while it is prepared never reaches the harness', async () => {
+  test('a turn that is stopped while it is prepared never reaches the harness, and the next one does', async () => {
     const driver = new ScriptedDriver();
     await using running = await testEngine([driver]);
     const { engine } = running;
     await running.createThread('thread');
-    vi.spyOn(engine.units.transcripts, 'buildHistoryRecap').mockImplementation(async () => {
+    let next: Promise<unknown> | undefined;
+    vi.spyOn(engine.units.transcripts, 'buildHistoryRecap').mockImplementationOnce(async () => {
       await engine.abort(TEST_PROJECT, 'thread');
+      next = say(engine, 'thread', 'Do that');
+      for (const began = performance.now(); performance.now() - began < 300;) await new Promise(setImmediate);
       return '';
     });
     const sent = say(engine, 'thread', 'Do it');
     await expect(sent).rejects.toThrow('The turn was stopped before it started.');
-    const thread = await rest(running, 'thread', 'interrupted');
-    expect([thread?.status, driver.prompts]).toEqual(['interrupted', []]);
-    expect(wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'))).toBe('Do it');
+    const thread = await rest(running, 'thread', 'completed');
+    await next;
+    expect([thread?.status, driver.prompts.map(({ text }) => text)]).toEqual(['completed', [expect.stringContaining('Do that')]]);
+    expect(wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'))).toBe('Do it\nDo that\nDone.');
     expectAtRest(running, 'thread');
   });
 
