@@ -95,6 +95,8 @@ test('keeps the user\'s own plan and credential apart from other providers', asy
 
 test('runs its commands as turns', async () => {
   await expect(claude.driver.runCommand(home.project, session, { name: 'config' }, ' ', {})).rejects.toThrow('/config requires arguments in Claude Code');
+  // The turns of other tests have ended too.
+  claude.events.length = 0;
   await claude.driver.runCommand(home.project, session, { name: 'config' }, ' theme=dark ', {});
   await claude.next('session.idle');
   expect(await claude.answer(session)).toBe('Set Theme to dark');
