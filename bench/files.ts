@@ -77,7 +77,10 @@ const search = (query: string): Promise<{ took: number; found: number }> => app.
 
 print('first list of the project', await list(''));
 print('list of a folder', await list('area-7'), await list('area-8'), await list('area-9'));
-print('first search, right after', (await search('ledger-7')).took);
+const asked = performance.now();
+// A busy machine may take longer for the list than a search waits.
+await waitFor(() => search('ledger-7').catch(() => undefined), 60_000);
+print('first search, right after', performance.now() - asked);
 const pid = app.process.pid ?? 0;
 await waitFor(() => countWatches(pid) >= AREAS * FOLDERS || undefined);
 console.log(`${'watches for 200,000 files'.padEnd(52)} ${String(countWatches(pid)).padStart(6)}`);
