@@ -206,3 +206,14 @@ test('an app that is killed while it saves loses nothing that was confirmed', as
   expect(existsSync(join(home.configRoot, 'damaged'))).toBe(false);
   expect(await app.stop()).toBe(0);
 });
+
+test('an error that nobody waits for is logged, and the app goes on', async () => {
+  using home = new TestHome();
+  const stray = "import { isMainThread } from 'node:worker_threads'; if (isMainThread) setTimeout(() => Promise.reject(new Error('A stray error')), 2_000);";
+  const module = join(home.makeFolder('stray'), 'stray.mjs');
+  writeFileSync(module, stray);
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: { NODE_OPTIONS: `--import=${module}` } });
+  await expect.poll(() => app.output, PATIENT).toContain('A stray error');
+  await writeDraft(app.page);
+  expect(await app.stop()).toBe(0);
+});

@@ -4,6 +4,9 @@ import { dropInheritedOwnership } from '../system/process-ownership.ts';
 // Started from a terminal of another instance, this one is not its child.
 dropInheritedOwnership();
 
+// An error that nobody waits for must not end the work of all agents.
+process.on('uncaughtException', (error) => Logger.error('An error reached nobody', error));
+
 /** The first code of the process. Whatever fails behind it, the person reads why. */
 try {
   const { startApplication } = await import('./startup.ts');
