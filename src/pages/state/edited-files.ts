@@ -115,6 +115,7 @@ export class EditedFiles {
     try {
       return await write(revision);
     } catch (error) {
+      if (await this.#read(path)) throw error;
       const name = path.split('/').at(-1) ?? path;
       const created = await this.#api.invoke('projectFiles:createFile', projectId, path.slice(0, -name.length - 1), name, ...restOf(this.#place)).catch(() => null);
       const empty = created && await this.#read(path);
