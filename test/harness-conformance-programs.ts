@@ -23,7 +23,7 @@ export interface HarnessProgram {
     write(path: string, text: string): ModelStep;
     ask?(question: string, options: string[]): ModelStep;
     /** A tool of a server that the app named. */
-    ofServer(server: string, tool: string, input: Record<string, unknown>): ModelStep;
+    ofServer?(server: string, tool: string, input: Record<string, unknown>): ModelStep;
   };
   differs: Differences;
 }
@@ -54,6 +54,10 @@ interface Differences {
   writing: string;
   /** What a tool of a server is called there. */
   serverTool(server: string, tool: string): string;
+  /** It says how much the model read and wrote. */
+  countsTokens: boolean;
+  /** What is said in the middle of a turn reaches the model with its next request, or once it has said its last word. */
+  hears: 'next' | 'last';
   /** Servers that are named later reach a conversation as well. */
   takesLaterServers: boolean;
   /** What becomes of the system prompt of earlier turns when it changes. */
@@ -70,7 +74,7 @@ interface Differences {
   compaction?: 'shown' | 'kept';
 }
 
-const FULL = { serverTool: (server: string, tool: string) => `mcp__${server}__${tool}`, takesLaterServers: true, describesModels: true, explainsRefusals: true };
+const FULL = { serverTool: (server: string, tool: string) => `mcp__${server}__${tool}`, takesLaterServers: true, describesModels: true, explainsRefusals: true, countsTokens: true, hears: 'next' } as const;
 
 export const PROGRAMS: readonly HarnessProgram[] = [
   {
@@ -123,8 +127,13 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       death: { error: 'Codex app-server exited (SIGKILL)', issue: { kind: 'provider_unavailable' } }, compaction: 'kept',
     },
   },
-  addedAgent('OpenCode as an added agent', 'scripted/small', (home) => home.openCode(), (path, text) => ({ tool: 'write', input: { filePath: path, content: text } })),
-  addedAgent('An agent of these tests', 'small', (home) => home.testAgent(), (path, text) => ({ tool: 'write_file', input: { path, content: text } }), { contextUsed: 120 }),
+  addedAgent('OpenCode as an added agent', 'scripted/small', (home) => home.openCode(), {
+    write: (path, text) => ({ tool: 'write', input: { filePath: path, content: text } }),
+    ofServer: (server, tool, input) => ({ tool: `${server}_${tool}`, input }),
+  }),
+  addedAgent('Cline as an added agent', 'gpt-4o', (home) => home.cline(), {
+    write: (path, text) => ({ tool: 'apply_patch', input: { input: `*** Begin Patch\n*** Add File: ${path}\n+${text}\n*** End Patch` } }),
+  }, { writing: 'apply_patch', countsTokens: false, hears: 'last' }),
 ];
 
 /** The app's list of the user's providers, with one in it, and its vault. */
@@ -138,7 +147,7 @@ function addedProvider(harnessId: string, { id, url, key }: AddedProvider) {
 
 /** What the Agent Client Protocol has no words for is missing from all who speak it. */
 function addedAgent(
-  name: string, modelId: string, choose: (home: AcpHome) => AcpAgent, write: HarnessProgram['calls']['write'], figures: Pick<Differences, 'contextUsed'> = {},
+  name: string, modelId: string, choose: (home: AcpHome) => AcpAgent, calls: HarnessProgram['calls'], differs: Partial<Differences> = {},
 ): HarnessProgram {
   return {
     name,
@@ -149,10 +158,10 @@ function addedAgent(
     },
     settings: { providerId: 'added', modelId },
     modelOf: (_providerId, id) => id,
-    calls: { write, ofServer: (server, tool, input) => ({ tool: `${server}_${tool}`, input }) },
+    calls,
     differs: {
-      ...figures, thinking: 'text', shell: 'bash', writing: 'write', serverTool: (server, tool) => `${server}_${tool}`, takesLaterServers: false, formerSystemPrompt: 'overruled',
-      describesModels: false, explainsRefusals: false, death: { error: 'The ACP agent process exited' },
+      thinking: 'text', shell: 'bash', writing: 'write', serverTool: (server, tool) => `${server}_${tool}`, takesLaterServers: false, formerSystemPrompt: 'overruled',
+      describesModels: false, explainsRefusals: false, death: { error: 'The ACP agent process exited' }, countsTokens: true, hears: 'next', ...differs,
     },
   };
 }

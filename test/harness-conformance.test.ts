@@ -37,6 +37,9 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   const pathOf = (name: string) => join(home.project, name);
   const endsOf = (events: readonly AgentEvent[]) => events.map(({ type }) => type).filter((type) => type === 'session.idle' || type === 'session.error');
   const toolParts = async () => (await agent.driver.loadMessages(home.project, session)).flatMap(({ parts }) => parts.filter((part) => part.type === 'tool'));
+  // What the model still says before it hears of something new.
+  const lastWord = differs.hears === 'last' ? 'So far. ' : '';
+  const lastWords = lastWord ? [{ text: lastWord }] : [];
   const allow = async () => {
     const { permission } = await agent.next('permission.asked');
     await agent.driver.replyPermission(home.project, permission.id, 'once', undefined, session);
@@ -53,15 +56,17 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(messages[0]).toMatchObject({ role: 'user', parts: [{ text: 'Hello' }] });
     expect(messages.flatMap(({ parts }) => parts).find(({ type }) => type === 'reasoning')).toMatchObject({ [differs.thinking]: 'Let me think about it' });
     expect(answer).toMatchObject({
-      role: 'assistant', tokens: { input: 100, output: 20, total: 120 }, normalizedUsage: { uncachedInput: 100, output: 20 },
-      cost: expect.any(Number), completedAt: expect.any(Number),
+      role: 'assistant', completedAt: expect.any(Number),
+      ...(differs.countsTokens && {
+        tokens: { input: 100, output: 20, total: 120 }, normalizedUsage: { uncachedInput: 100, output: 20 }, cost: expect.any(Number),
+      }),
       ...(differs.contextUsed !== undefined && { contextUsed: differs.contextUsed, contextWindow: expect.any(Number) }),
     });
     expect(endsOf(agent.events)).toEqual(['session.idle']);
   });
 
   test('runs a command when the user allows it, and hears why not', async () => {
-    model.script({ text: 'Let me make it', run: 'touch made' }, { text: 'Made' }, { run: 'touch refused' }, { text: 'As you wish' });
+    model.script({ text: 'Let me make it', run: 'touch made' }, { text: 'Made' }, { run: 'touch refused' }, ...lastWords, { text: 'As you wish' });
     await agent.send(session, 'Make a file');
     await agent.next('permission.asked');
     expect(existsSync(pathOf('made'))).toBe(false);
@@ -73,7 +78,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     const refused = (await agent.next('permission.asked')).permission.id;
     await agent.driver.replyPermission(home.project, refused, 'reject', 'Write it in the notes instead', session);
     await agent.next('session.idle');
-    expect(await agent.answer(session)).toBe('As you wish');
+    expect(await agent.answer(session)).toBe(`${lastWord}As you wish`);
     expect(model.lastRequest.text).toContain('Write it in the notes instead');
     expect(existsSync(pathOf('refused'))).toBe(false);
     expect((await toolParts()).map(({ state }) => state.status)).toEqual(['completed', 'error']);
@@ -105,14 +110,14 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
   });
 
   test('takes a message while a tool runs', async () => {
-    model.script({ run: 'touch started; sleep 1' }, { text: 'Short' });
+    model.script({ run: 'touch started; sleep 1' }, ...lastWords, { text: 'Short' });
     await agent.send(session, 'Explain');
     await allow();
     await waitFor(() => existsSync(pathOf('started')) || undefined);
     const steer = { sessionId: session, text: 'Be brief', attachments: [], settings: {}, userMessageId: 'steer' };
     await agent.driver.steerPrompt?.(home.project, steer);
     await agent.next('session.idle');
-    expect(await agent.answer(session)).toBe('Short');
+    expect(await agent.answer(session)).toBe(`${lastWord}Short`);
     expect(model.lastRequest.text).toContain('Be brief');
     expect((await agent.driver.loadMessages(home.project, session)).map(({ id }) => id)).toContain('steer');
     expect(endsOf(agent.events)).toEqual(['session.idle']);
@@ -155,7 +160,8 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     else expect(text.lastIndexOf('like a nurse')).toBeGreaterThan(text.lastIndexOf('like a judge'));
   });
 
-  test('calls a tool of a server that the app names', async () => {
+  test('calls a tool of a server that the app names', async ({ skip }) => {
+    if (!calls.ofServer) return skip(`${name} passes over the servers it is told of`);
     model.script({ text: 'Nobody is there' });
     if (differs.takesLaterServers) await agent.ask(session, 'Is anybody there?');
     await using _server = await nameToolServer(agent.driver, home.project, session);

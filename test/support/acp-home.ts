@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
@@ -46,6 +46,21 @@ export class AcpHome {
     };
     return agent('OpenCode', 'opencode', ['acp'], {
       ...this.environment, OPENCODE_DISABLE_MODELS_FETCH: '1', npm_config_offline: 'true', OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
+    });
+  }
+
+  cline(): AcpAgent {
+    const provider = 'openai-compatible';
+    const settings = { provider, model: 'gpt-4o', apiKey: 'key', baseUrl: `${this.#modelUrl}/v1` };
+    const folder = join(this.folder, 'home/.cline/data/settings');
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, 'providers.json'), JSON.stringify({
+      version: 1, lastUsedProvider: provider, modes: {}, providers: { [provider]: { settings, updatedAt: new Date().toISOString(), tokenSource: 'manual' } },
+    }));
+    return agent('Cline', 'cline', ['--acp'], {
+      ...this.environment, CLINE_TELEMETRY_DISABLED: '1', CLINE_NO_AUTO_UPDATE: '1', CLINE_API_KEY: 'key', CLINE_PROVIDER: provider,
+      // It would leave a server behind otherwise.
+      CLINE_SESSION_BACKEND_MODE: 'local',
     });
   }
 

@@ -12,7 +12,9 @@ export const openAiChat: ModelApi = {
     return (Array.isArray(tools) ? tools : []).flatMap((tool) => (isRecord(tool) && isRecord(tool['function']) ? [String(tool['function']['name'])] : []));
   },
 
-  shellCall: (command) => ({ tool: 'bash', input: { command, description: 'Run a command' } }),
+  shellCall: (command, offered) => (offered.includes('run_commands')
+    ? { tool: 'run_commands', input: { commands: [command] } }
+    : { tool: 'bash', input: { command, description: 'Run a command' } }),
 
   stream(parts, { model }) {
     const id = newId('chatcmpl');

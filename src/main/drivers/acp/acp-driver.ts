@@ -62,6 +62,8 @@ interface AcpActiveTurn {
   process?: AcpProcess;
   /** Prompts that the agent has not answered. */
   pending: number;
+  /** The agent's answer to the latest of them. */
+  answer?: Promise<unknown>;
   lastResult?: unknown;
   cancelledByApp: boolean;
   /** A small job, of which the engine hears nothing. */
@@ -131,7 +133,7 @@ export class AcpDriver extends PersistentCliDriver {
       // Stopped while it was prepared.
       if (!this.#isRunning(turn)) return;
       turn.process = process;
-      await this.#settlePrompt(turn, session, await process.transport.prompt(binding.acpSessionId, blocks, TURN_TIMEOUT_MS));
+      await this.#settlePrompt(turn, session, await this.#prompt(turn, binding, blocks));
     } catch (error) {
       await this.#endTurn(turn, session, { error: messageOf(error) || 'The ACP turn failed' });
     }
@@ -475,11 +477,19 @@ export class AcpDriver extends PersistentCliDriver {
     await sent.catch((error: unknown) => this.log.info('The ACP agent refused an instruction', error));
   }
 
-  async #promptAgain(turn: AcpActiveTurn, session: CliSessionRecord, { process, acpSessionId }: AcpSessionBinding, blocks: UnknownRecord[]): Promise<void> {
+  #prompt(turn: AcpActiveTurn, { process: { transport }, acpSessionId }: AcpSessionBinding, blocks: UnknownRecord[]): Promise<unknown> {
+    const send = () => transport.prompt(acpSessionId, blocks, TURN_TIMEOUT_MS);
+    const { answer } = turn;
+    // What still waits when the user stops the turn is never sent.
+    turn.answer = answer && transport.takesOnePrompt ? answer.then((result) => (turn.cancelledByApp ? result : send())) : send();
+    return turn.answer;
+  }
+
+  async #promptAgain(turn: AcpActiveTurn, session: CliSessionRecord, binding: AcpSessionBinding, blocks: UnknownRecord[]): Promise<void> {
     let isTaken = false;
     turn.pending += 1;
     turn.fold.beginAnswer();
-    const answered = process.transport.prompt(acpSessionId, blocks, TURN_TIMEOUT_MS).then(
+    const answered = this.#prompt(turn, binding, blocks).then(
       (result) => this.#settlePrompt(turn, session, result),
       async (error: unknown) => {
         // Whoever sent it has gone; the turn must not pass for answered.

@@ -54,9 +54,13 @@ describe('a permission', () => {
     expect(acpReplyOptionId([], 'once')).toBe('allow_once');
   });
 
-  test('names the file, also when only its place is told', () => {
+  test('names what it is about, wherever the agent tells it', () => {
     const request = acpPermissionRequest({ toolCall: { kind: 'edit', rawInput: { filepath: 'x' }, locations: [{ path: '/p/x' }] } }, 'r', 's', []);
     expect(request).toEqual({ id: 'r', sessionId: 's', permission: 'write', patterns: ['/p/x'], metadata: { input: { filepath: 'x' }, kind: 'edit' } });
+    const patch = { title: 'apply_patch: {"input":…', kind: 'other', rawInput: { input: '*** Begin Patch\n*** Delete File: /p/y\n*** End Patch' } };
+    expect(acpPermissionRequest({ toolCall: patch }, 'r', 's', [])).toMatchObject({ permission: 'apply_patch', patterns: ['/p/y'] });
+    const commands = { kind: 'execute', rawInput: { commands: ['ls', 'rm -r x'] } };
+    expect(acpPermissionRequest({ toolCall: commands }, 'r', 's', [])).toMatchObject({ patterns: ['ls\nrm -r x'], metadata: { input: { command: 'ls\nrm -r x' } } });
   });
 
   test('asked twice for one call is answered twice; agents that count alike stay apart', async () => {

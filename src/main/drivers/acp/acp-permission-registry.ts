@@ -3,7 +3,8 @@ import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import { acpArray, acpRecord, acpString } from './acp-protocol.ts';
+import { patchPaths } from '../../storage/checkpoint/patch-paths.ts';
+import { acpArray, acpRecord, acpString, acpToolInput } from './acp-protocol.ts';
 
 const OPTION_KINDS = ['allow_once', 'allow_always', 'reject_once', 'reject_always'] as const;
 type OptionKind = (typeof OPTION_KINDS)[number];
@@ -27,6 +28,7 @@ const REPLY_KINDS: Readonly<Record<PermissionReply, readonly OptionKind[]>> = {
 const CATEGORIES: Readonly<Record<string, string>> = {
   execute: 'bash', edit: 'write', delete: 'write', move: 'write', read: 'read', search: 'read', fetch: 'network', switch_mode: 'mode',
 };
+const PATCH_TOOL = 'apply_patch';
 /** At the start of a title only: a command that mentions the web is still a command. */
 const WEB_TOOL_TITLE = /^\W*(?:web[\s_-]?(?:search|fetch)|google[\s_-]?(?:web[\s_-]?)?search|search(?:ing)?\s+the\s+web|fetch(?:ing)?\s+(?:url|https?:\/\/))/i;
 
@@ -49,16 +51,19 @@ export function acpPermissionOptions(params: UnknownRecord): AcpPermissionOption
 /** The agent's request as the user's card shows it and the policy judges it. */
 export function acpPermissionRequest(params: UnknownRecord, requestId: string, sessionId: string, options: readonly AcpPermissionOption[]): PermissionRequest {
   const call = acpRecord(params['toolCall']) ?? {};
-  const input = acpRecord(call['rawInput']) ?? {};
+  const input = acpToolInput(call['rawInput']) ?? {};
   const title = acpString(call['title']);
   const kind = acpString(call['kind']);
+  const permission = acpPermissionCategory(kind, title);
   const named = permissionPatterns(input);
+  // Some agents name the file only beside the input, or within a patch.
+  const beside = acpArray(call['locations']).map((place) => acpRecord(place)?.['path']);
+  const patched = permission === PATCH_TOOL ? patchPaths(acpString(input['input']) ?? '') : [];
   return {
     id: requestId,
     sessionId,
-    permission: acpPermissionCategory(kind, title),
-    // Some agents name the file only beside the input.
-    patterns: named.length > 0 ? named : permissionPatterns({ paths: acpArray(call['locations']).map((place) => acpRecord(place)?.['path']) }),
+    permission,
+    patterns: named.length > 0 ? named : permissionPatterns({ paths: [...beside, ...patched] }),
     metadata: {
       input,
       ...(title !== undefined && { title }),

@@ -74,6 +74,14 @@ export function acpArray(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
+/** A tool call's arguments. Some agents run several commands in one call; elsewhere a call has one. */
+export function acpToolInput(value: unknown): UnknownRecord | undefined {
+  const input = acpRecord(value);
+  const { commands, ...rest } = input ?? {};
+  const isList = Array.isArray(commands) && commands.length > 0 && commands.every((command) => typeof command === 'string');
+  return isList && rest['command'] === undefined ? { ...rest, command: commands.join('\n') } : input;
+}
+
 /** The session a `session/update` is about. */
 export function acpSessionIdOf(params: unknown): string | undefined {
   return acpString(acpRecord(params)?.['sessionId']);

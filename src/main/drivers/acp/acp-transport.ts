@@ -18,6 +18,8 @@ const LOAD_TIMEOUT_MS = 120_000;
 const CLOSE_TIMEOUT_MS = 30_000;
 const UNASKED_MODE = 'auto';
 const ASKING_MODE = 'default';
+/** They answer a further prompt at once and work on it after the turn, when nobody can follow or stop them. */
+const AGENTS_OF_ONE_PROMPT: ReadonlySet<unknown> = new Set(['cline']);
 
 export interface AcpTransportHandlers {
   /** Read at every start, so that an edited command counts from the next process on. */
@@ -38,6 +40,7 @@ export class AcpTransport {
   #client: AcpClient | undefined;
   #starting: Promise<AcpInitializeResult> | undefined;
   #capabilities: AcpAgentCapabilities | undefined;
+  #takesOnePrompt = false;
   /** Tells a start that is still on its way that nobody wants it any more. */
   #stops = 0;
   /** By session: the option that holds its model, where the agent counts that among its options. */
@@ -54,6 +57,11 @@ export class AcpTransport {
 
   get agentCapabilities(): AcpAgentCapabilities | undefined {
     return this.#capabilities;
+  }
+
+  /** A further prompt has to wait until the agent has answered the one before. */
+  get takesOnePrompt(): boolean {
+    return this.#takesOnePrompt;
   }
 
   /** Starts the agent, or joins the one that runs. */
@@ -150,7 +158,10 @@ export class AcpTransport {
     }));
     const agentCapabilities = acpCapabilities(answer?.['agentCapabilities']);
     const agentInfo = acpRecord(answer?.['agentInfo']);
-    if (this.#client === client) this.#capabilities = agentCapabilities;
+    if (this.#client === client) {
+      this.#capabilities = agentCapabilities;
+      this.#takesOnePrompt = AGENTS_OF_ONE_PROMPT.has(agentInfo?.['name']);
+    }
     return {
       protocolVersion: acpNumber(answer?.['protocolVersion']) ?? PROTOCOL_VERSION, agentCapabilities, authMethods: acpArray(answer?.['authMethods']),
       ...(agentInfo && { agentInfo }),

@@ -2,7 +2,7 @@ import type { ActivityStatus, AgentMessage, AgentPart, ReasoningPart, TextPart, 
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { serializeContent } from '../persistent-cli-text.ts';
 import { acpToolContentText, textOfChunk } from './acp-prompts.ts';
-import { acpArray, acpNumber, acpRecord, acpString } from './acp-protocol.ts';
+import { acpArray, acpNumber, acpRecord, acpString, acpToolInput } from './acp-protocol.ts';
 
 /** The plan an agent announces, under the name by which task lists are known. */
 const PLAN_TOOL = 'todowrite';
@@ -117,7 +117,9 @@ export class AcpTurnFold {
     const known = this.#parts.get(id);
     const previous = known?.type === 'tool' ? known : undefined;
     const title = acpString(update['title']) ?? previous?.state.title;
-    const status = STATUSES[acpString(update['status']) ?? ''] ?? previous?.state.status ?? 'pending';
+    const told = STATUSES[acpString(update['status']) ?? ''];
+    // A late announcement starts nothing anew.
+    const status = (told === 'pending' ? previous?.state.status : told) ?? previous?.state.status ?? 'pending';
     const result = acpToolContentText(update['content']) || serializeContent(update['rawOutput']);
     const now = Date.now();
     const isOver = status !== 'pending' && status !== 'running';
@@ -127,7 +129,7 @@ export class AcpTurnFold {
       state: {
         ...previous?.state,
         status,
-        input: acpRecord(update['rawInput']) ?? previous?.state.input ?? {},
+        input: acpToolInput(update['rawInput']) ?? previous?.state.input ?? {},
         ...(title !== undefined && { title }),
         ...(result && (status === 'error' ? { error: result } : { output: result })),
         time: { start: previous?.state.time?.start ?? now, ...(isOver && { end: previous?.state.time?.end ?? now }) },
@@ -158,8 +160,8 @@ export class AcpTurnFold {
   }
 }
 
-/** A call without a telling kind is known by its title, when that is a name. */
+/** A call without a telling kind is known by its title, when that is a name, alone or before the input. */
 function toolName(kind: string | undefined, title: string | undefined): string {
   const known = kind !== undefined && Object.hasOwn(TOOLS, kind) ? TOOLS[kind] : undefined;
-  return known ?? (title !== undefined && /^[A-Za-z][\w.:-]*$/.test(title) ? title : kind || 'tool');
+  return known ?? /^([A-Za-z][\w.:-]*?)(?:: \{.*)?$/s.exec(title ?? '')?.[1] ?? (kind || 'tool');
 }
