@@ -136,6 +136,8 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     await agent.send(session, 'Wait');
     await allow();
     await waitFor(() => isRunning(wait) || undefined);
+    const waits = differs.hears === 'last';
+    if (waits) await agent.driver.steerPrompt?.(home.project, { sessionId: session, text: 'Hurry up', attachments: [], settings: {} });
     await agent.driver.abort(home.project, session);
     expect(endsOf(agent.events)).toEqual(['session.idle']);
     await waitFor(() => !isRunning(wait) || undefined, 3_000);
@@ -143,6 +145,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     model.script({ text: 'Here again' });
     expect(await agent.ask(session, 'Still there?')).toBe('Here again');
     expect(model.lastRequest.text).toContain(wait);
+    if (waits) expect(model.lastRequest.text).toContain('Hurry up');
   });
 
   test('goes on after a restart of the app, with another system prompt', async () => {

@@ -59,34 +59,6 @@ const peer = new JsonRpcPeer({
   },
 });
 
-interface ToolServer {
-  name: string;
-  peer: JsonRpcPeer;
-  tools: UnknownRecord[];
-}
-
-/** The servers of a session; they end with the agent, which holds their input. */
-const servers = new WeakMap<Session, ToolServer[]>();
-
-async function startServers(session: Session, wanted: readonly unknown[]): Promise<void> {
-  const started = wanted.filter(isRecord).filter(({ command }) => command).map(async ({ name, command, args, env }): Promise<ToolServer[]> => {
-    const variables = Array.isArray(env) ? env.map(({ name: key, value }) => [key, value]) : [];
-    const child = spawn(String(command), Array.isArray(args) ? args : [], { env: { ...process.env, ...Object.fromEntries(variables) }, stdio: ['pipe', 'pipe', 'inherit'] });
-    const server = new JsonRpcPeer({ name: String(name), send: (message) => child.stdin.write(`${JSON.stringify(message)}\n`) });
-    child.on('error', (error) => server.fail(error));
-    const lines = new LineReader();
-    child.stdout.on('data', (chunk: Buffer) => lines.push(chunk).forEach((line) => server.receive(JSON.parse(line))));
-    try {
-      await server.request('initialize', { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name: 'test-agent', version: '1' } });
-      const listed = await server.request('tools/list');
-      return [{ name: String(name), peer: server, tools: isRecord(listed) && Array.isArray(listed['tools']) ? listed['tools'] : [] }];
-    } catch {
-      return [];
-    }
-  });
-  servers.set(session, (await Promise.all(started)).flat());
-}
-
 const handlers: Record<string, (params: UnknownRecord) => unknown> = {
   initialize() {
     const tried = join(home, 'tried');
@@ -109,7 +81,7 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
     return {};
   },
 
-  async 'session/new'({ cwd, mcpServers }) {
+  'session/new'({ cwd, mcpServers }) {
     if (options.signIn && !existsSync(join(home, 'signed-in'))) throw new JsonRpcError('session/new', -32000, 'Authentication required');
     if (typeof cwd !== 'string' || !Array.isArray(mcpServers)) throw new JsonRpcError('session/new', -32602, 'Invalid params');
     if (options.alone && mcpServers.length > 0) throw new JsonRpcError('session/new', -32603, 'No tool servers, please');
@@ -118,7 +90,6 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
       messages: [{ role: 'system', content: `Your servers: ${JSON.stringify(mcpServers)}` }],
     };
     sessions.set(session.id, session);
-    await startServers(session, mcpServers);
     update(session, { sessionUpdate: 'available_commands_update', availableCommands: [{ name: 'review', description: 'Looks at the changes' }] });
     const models = options.modern
       ? { configOptions: [{ id: 'llm', category: 'model', options: MODELS.map(({ modelId, name }) => ({ value: modelId, name })) }] }
@@ -126,13 +97,12 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
     return { sessionId: session.id, ...models, modes: modesOf(session) };
   },
 
-  async 'session/load'({ sessionId, cwd, mcpServers }) {
+  'session/load'({ sessionId, cwd, mcpServers }) {
     if (typeof cwd !== 'string' || !Array.isArray(mcpServers)) throw new JsonRpcError('session/load', -32602, 'Invalid params');
     const file = conversationFile(String(sessionId));
     if (!existsSync(file)) throw new JsonRpcError('session/load', -32002, 'No such session');
     const session: Session = { ...JSON.parse(readFileSync(file, 'utf8')), folder: cwd };
     sessions.set(session.id, session);
-    await startServers(session, mcpServers);
     for (const { role, content } of session.messages) {
       if (role !== 'user' && role !== 'assistant') continue;
       update(session, { sessionUpdate: role === 'user' ? 'user_message_chunk' : 'agent_message_chunk', content: { type: 'text', text: content } });
@@ -213,9 +183,8 @@ interface Call {
 async function askModel(session: Session, signal: AbortSignal): Promise<{ content: string; calls: Call[] }> {
   const response = await fetch(`${process.env['MODEL_URL']}/v1/chat/completions`, {
     method: 'POST', signal, headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ model: session.model, stream: true, tools: [...TOOLS, ...toolsOfServers(session)], messages: session.messages }),
+    body: JSON.stringify({ model: session.model, stream: true, tools: TOOLS, messages: session.messages }),
   });
-  if (response.status === 529) return askModel(session, signal);
   if (!response.ok || !response.body) throw new JsonRpcError('session/prompt', -32603, `The model answered ${response.status}: ${await response.text()}`);
   let content = '';
   const calls: Call[] = [];
@@ -241,9 +210,7 @@ async function runTool(session: Session, { id, function: { name, arguments: text
     update(session, { sessionUpdate: 'plan', entries: rawInput.steps });
     return 'Planned';
   }
-  const server = (servers.get(session) ?? []).find((each) => name.startsWith(`${each.name}_`));
-  const kind = server ? 'other' : name === 'bash' ? 'execute' : 'edit';
-  const call = { toolCallId: id, kind, title: server ? name : rawInput.command ?? rawInput.path, rawInput };
+  const call = { toolCallId: id, kind: name === 'bash' ? 'execute' : 'edit', title: rawInput.command ?? rawInput.path, rawInput };
   update(session, { sessionUpdate: 'tool_call', status: 'pending', ...call });
   const outcome = session.allowed ? 'allow' : await askPermission(session, call);
   if (outcome === 'cancelled' || signal.aborted) return undefined;
@@ -253,8 +220,7 @@ async function runTool(session: Session, { id, function: { name, arguments: text
   }
   session.allowed ||= outcome === 'always';
   update(session, { sessionUpdate: 'tool_call_update', toolCallId: id, status: 'in_progress' });
-  const output = server ? await callServer(server, name, rawInput)
-    : name === 'bash' ? await run(String(rawInput.command), session.folder, signal) : await writeThroughClient(session, rawInput);
+  const output = name === 'bash' ? await run(String(rawInput.command), session.folder, signal) : await writeThroughClient(session, rawInput);
   if (signal.aborted) return undefined;
   update(session, { sessionUpdate: 'tool_call_update', toolCallId: id, status: 'completed', content: [textContent(output)] });
   return output;
@@ -267,17 +233,6 @@ async function askPermission(session: Session, toolCall: UnknownRecord): Promise
   });
   const outcome = isRecord(answer) && isRecord(answer['outcome']) ? answer['outcome'] : {};
   return String(outcome['outcome'] === 'selected' ? outcome['optionId'] : 'cancelled');
-}
-
-function toolsOfServers(session: Session): UnknownRecord[] {
-  return (servers.get(session) ?? []).flatMap(({ name, tools }) => tools.map(({ name: own, description, inputSchema }) => (
-    { type: 'function', function: { name: `${name}_${String(own)}`, description, parameters: inputSchema } }
-  )));
-}
-
-async function callServer(server: ToolServer, name: string, input: UnknownRecord): Promise<string> {
-  const result = await server.peer.request('tools/call', { name: name.slice(server.name.length + 1), arguments: input });
-  return JSON.stringify(isRecord(result) ? result['content'] : result);
 }
 
 /** The client may want to show the change in an editor; one that doesn't gets the file written. */

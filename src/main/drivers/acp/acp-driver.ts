@@ -477,11 +477,15 @@ export class AcpDriver extends PersistentCliDriver {
     await sent.catch((error: unknown) => this.log.info('The ACP agent refused an instruction', error));
   }
 
-  #prompt(turn: AcpActiveTurn, { process: { transport }, acpSessionId }: AcpSessionBinding, blocks: UnknownRecord[]): Promise<unknown> {
-    const send = () => transport.prompt(acpSessionId, blocks, TURN_TIMEOUT_MS);
+  #prompt(turn: AcpActiveTurn, binding: AcpSessionBinding, blocks: UnknownRecord[]): Promise<unknown> {
+    const { process: { transport }, acpSessionId, unheard } = binding;
+    const send = () => transport.prompt(acpSessionId, [...unheard.splice(0), ...blocks], TURN_TIMEOUT_MS);
     const { answer } = turn;
-    // What still waits when the user stops the turn is never sent.
-    turn.answer = answer && transport.takesOnePrompt ? answer.then((result) => (turn.cancelledByApp ? result : send())) : send();
+    turn.answer = answer && transport.takesOnePrompt ? answer.then((result) => {
+      if (!turn.cancelledByApp) return send();
+      unheard.push(...blocks);
+      return result;
+    }) : send();
     return turn.answer;
   }
 

@@ -1,5 +1,6 @@
 import { formatHistoryRecap } from '../../../lib/history-recap.ts';
 import type { HarnessCommand } from '../../../lib/types/driver.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../system/logger.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { isSelectableModel } from './acp-catalog.ts';
@@ -19,6 +20,8 @@ export interface AcpSessionBinding {
   acpSessionId: string;
   /** The model the agent last accepted. */
   modelId?: string;
+  /** What still waited when the user stopped a turn; it goes along with the next prompt. */
+  readonly unheard: UnknownRecord[];
 }
 
 export interface AcpBindingRequest {
@@ -40,7 +43,7 @@ export async function bindAcpSession(request: AcpBindingRequest): Promise<{ bind
   let recap: string | undefined;
   if (binding?.process !== process) {
     const resumed = await resumeSession(request);
-    binding = { process, acpSessionId: resumed ?? await openSession(request) };
+    binding = { process, acpSessionId: resumed ?? await openSession(request), unheard: [] };
     if (resumed === undefined) recap = formatHistoryRecap(session.messages.slice(0, -1));
     process.sessions.set(binding.acpSessionId, session.id);
   }
