@@ -1,11 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { CleanShutdownStore } from './clean-shutdown-store.ts';
 
 function newRoot(marker?: string): string {
   const root = mkdtempSync(join(tmpdir(), 'clean-shutdown-'));
+  onTestFinished(() => rmSync(root, { recursive: true }));
   if (marker !== undefined) {
     mkdirSync(join(root, 'shutdown'));
     writeFileSync(join(root, 'shutdown/clean-shutdown.json'), marker);

@@ -1,14 +1,20 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { RepositoryService } from './repository-service.ts';
+
+function newFolder(): string {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'repository-')));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
 
 const silent = { dev: () => {}, info: () => {}, error: () => {} };
 
 test('a folder is told from a repository, and becomes one', async () => {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'repository-')));
+  const folder = newFolder();
   const service = new RepositoryService(silent);
   expect(await service.preflight(folder)).toMatchObject({ status: 'not_git', projectPath: folder });
   expect(await service.getCurrentBranch(folder)).toBeUndefined();
@@ -23,7 +29,7 @@ test('a folder is told from a repository, and becomes one', async () => {
 });
 
 test('what is no folder is refused by name', async () => {
-  const file = join(mkdtempSync(join(tmpdir(), 'repository-')), 'file');
+  const file = join(newFolder(), 'file');
   writeFileSync(file, '');
   const service = new RepositoryService(silent);
   await expect(service.preflight('  ')).rejects.toThrow('Project path is required');
