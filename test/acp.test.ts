@@ -151,6 +151,17 @@ describe('the user decides', () => {
   });
 });
 
+test('an agent that is stopped takes its commands along', async () => {
+  using busy = home.driverFor(home.testAgent());
+  const file = join(home.project, 'command');
+  model.script({ run: `echo $$ > ${file}; sleep 600` });
+  await busy.send(session, 'Wait');
+  await busy.driver.replyPermission(home.project, (await busy.next('permission.asked')).permission.id, 'once');
+  await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\d\n/);
+  await busy.driver.restartRuntime();
+  await expect.poll(() => isAlive(Number(readFileSync(file, 'utf8'))), { timeout: 5_000 }).toBe(false);
+});
+
 describe('what goes wrong is told', () => {
   test('an agent that dies loses one turn', async () => {
     const other = await agent.driver.createSession(home.project, 'Other');

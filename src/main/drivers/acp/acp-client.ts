@@ -5,6 +5,7 @@ import { lastText } from '../../../lib/text-bounds.ts';
 import { stopChild, stopProcessGroup } from '../../system/process-group-stop.ts';
 import { type HarnessProcess, startHarnessProcess } from '../harness-process.ts';
 import { describeHarnessExit, prepareHarnessInvocation } from '../harness-runtime.ts';
+import { killTree } from '../process-tree-stop.ts';
 import { AcpError, type AcpExitInfo } from './acp-protocol.ts';
 
 /** For requests that wait on the agent's own start, or on the user. */
@@ -101,15 +102,18 @@ export class AcpClient {
     this.#peer.notify(method, params);
   }
 
-  /** An agent ends by itself when its input does; it and its helpers have a moment for that. */
+  /** The agent and all it started have a moment to end by themselves. */
   stop(): void {
     if (this.#stopped) return;
     this.#stopped = true;
     this.#peer.fail(new Error('The ACP agent was stopped'));
     const child = this.#child;
-    if (!child || this.#exited) return;
-    child.stdin.end();
-    void stopChild(child, GROUP_EXIT_GRACE_MS);
+    if (child?.pid === undefined || this.#exited) return;
+    // Agents run commands in groups of their own, which are found only as long as the agent is there.
+    void killTree(child.pid).catch(() => undefined).then(() => {
+      child.stdin.end();
+      return stopChild(child, GROUP_EXIT_GRACE_MS);
+    });
   }
 
   #kill(): void {
