@@ -254,6 +254,7 @@ test('sticky notes are at hand everywhere, in the order somebody gives them', as
     await page.keyboard.press('Escape');
   }
   const strip = page.getByRole('group', { name: 'Sticky notes' }).getByRole('button');
+  await soon(() => strip.count()).toBe(2);
   await strip.last().press('Control+Shift+ArrowLeft');
   await soon(() => strip.evaluateAll(notes => notes.map(note => note.getAttribute('aria-label')))).toEqual(['Phone numbers', 'Deploy windows']);
   await strip.last().click();
