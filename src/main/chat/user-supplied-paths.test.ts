@@ -7,16 +7,16 @@ const text = (words: string): AgentPart => ({ id: 'p', messageID: 'm', type: 'te
 const file = (url: string): AgentPart => ({ id: 'p', messageID: 'm', type: 'file', mime: 'text/plain', url });
 
 test.for<[part: AgentPart, paths: string[]]>([
-  [file('notes/a.md'), ['/work/notes/a.md']],
+  [file('notes/a.md'), ['/shop/notes/a.md']],
   [file('file:///tmp/a%20b.md'), ['/tmp/a b.md']],
   [file('data:text/plain,/etc/passwd'), []],
   [file('https://example.com/etc/passwd'), []],
   [text('Read notes/a.md and `notes/b.md`'), []],
-  [text('Read `~/a.md`, then "./b c.md".'), [`${homedir()}/a.md`, '/work/b c.md']],
-  [text('See [this](./a.md) and https://example.com/etc/passwd'), ['/work/a.md']],
+  [text('Read `~/a.md`, then "./b c.md".'), [`${homedir()}/a.md`, '/shop/b c.md']],
+  [text('See [this](./a.md) and https://example.com/etc/passwd'), ['/shop/a.md']],
   [text('Look at /srv/a.md. Then (../b.md)!\n/srv/a.md'), ['/srv/a.md', '/b.md']],
   [text("Don't change /srv/a.md, it's mine; '/srv/b.md' isn't."), ['/srv/a.md', '/srv/b.md']],
   [text('file://%zz/a'), []],
 ])('%j', ([part, paths]) => {
-  expect(userSuppliedPaths([part], '/work')).toEqual(paths);
+  expect(userSuppliedPaths([part], '/shop')).toEqual(paths);
 });
