@@ -12,6 +12,7 @@ import { presentableMessages } from './chat-engine-message-merge.ts';
 import { messagesAfterDeletion, validateMessageId } from './chat-engine-threads-delete.ts';
 import type { DeleteMode } from './chat-engine-threads-delete.ts';
 import { clearCompletionWaiter } from './completion-waiters.ts';
+import { forgetMessageNotes } from './engine-state.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { setSessionStatus } from './session-status.ts';
 import { displayedConversation, displayOf, recordOfWords, textOf } from './temporary-chat-display.ts';
@@ -211,8 +212,8 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     const driver = units['turns-dispatch'].driverForRuntime(chat.driverId, chat.accountId);
     sessionRegistry.delete(sessionId);
     sessionStatuses.delete(sessionId);
-    for (const kept of [state.outboundMessageIdsBySession, state.reasoningTimes, state.toolTimes, state.sessionModelIds]) kept.delete(sessionId);
-    state.generationClock.dropSession(sessionId);
+    state.sessionModelIds.delete(sessionId);
+    forgetMessageNotes(state, sessionId);
     if (!driver) return true;
     await driver.abort(projectPath, sessionId, isolated).catch((error: unknown) => log.dev('Temporary chat abort was incomplete:', error));
     if (isolated) driver.disposeIsolatedSession?.(isolated);

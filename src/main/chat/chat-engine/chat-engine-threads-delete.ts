@@ -2,6 +2,7 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { presentableMessages } from './chat-engine-message-merge.ts';
+import { forgetMessageNotes } from './engine-state.ts';
 import { EngineUnit } from './engine-unit.ts';
 import { type EndingThread, tearDownThread } from './thread-teardown.ts';
 
@@ -45,7 +46,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   async #trimSession(thread: Thread, sessionId: string, kept: AgentMessage[]): Promise<void> {
     const { state, units, sessionRegistry, sessionStatuses, log } = this.host;
     units['turns-steer'].clearHeldSteers(sessionId);
-    for (const remembered of [state.reasoningTimes, state.toolTimes, state.outboundMessageIdsBySession]) remembered.delete(sessionId);
+    forgetMessageNotes(state, sessionId);
 
     const record = sessionRegistry.get(sessionId);
     const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';

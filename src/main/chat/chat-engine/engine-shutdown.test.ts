@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { GenerationClock } from '../../../lib/generation-clock.ts';
 import { HarnessIdleLedger } from '../../drivers/harness-idle-ledger.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { IDLE_PROJECT_GRACE_MS } from './engine-limits.ts';
@@ -75,6 +76,8 @@ test('a harness that is quiet in a project is released once; one that works or w
   register(engine, 's3', 'asking', 'idle');
   questions.registerPendingQuestion('asking', TEST_PROJECT, 'thread-s3', '/work', { sessionId: 's3', requestId: 'q', questions: [{ prompt: 'Which?' }] }, 1_000_000_000);
   expect(engine.state.idleReaperTimer).not.toBeNull();
+  const timed = ['s1', 's2'].map((sessionId) => GenerationClock.key(sessionId, 'answer'));
+  for (const key of timed) engine.state.generationClock.noteDelta(key, Date.now(), 'text', 10);
   await shutdown.reapIdleResources();
   expect(released).toEqual([]);
   for (let pass = 0; pass < 2; pass += 1) {
@@ -84,6 +87,7 @@ test('a harness that is quiet in a project is released once; one that works or w
   expect(released).toEqual(['quiet']);
   expect([...engine.sessionRegistry.keys()]).toEqual(['s1', 's2', 's3']);
   expect(engine.sessionStatuses.has('s1')).toBe(false);
+  expect(timed.map((key) => engine.state.generationClock.sample(key)?.chars)).toEqual([undefined, 10]);
   expect(agentProcesses.reapOrphans).toHaveBeenLastCalledWith({ requireOwnershipProof: true });
 });
 

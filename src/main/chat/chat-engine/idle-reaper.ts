@@ -1,6 +1,7 @@
 import type { ChatEngine } from './chat-engine.ts';
 import { IDLE_PROJECT_GRACE_MS, IDLE_REAP_INTERVAL_MS } from './engine-limits.ts';
 import type { HarnessIdle } from './engine-services.ts';
+import { forgetMessageNotes } from './engine-state.ts';
 
 type HarnessRelease = ReturnType<HarnessIdle['releaseDue']>[number];
 
@@ -75,6 +76,7 @@ async function releaseHarness(host: ChatEngine, { projectId, driverId, paths }: 
   }
   for (const record of sessionRegistry.values()) {
     if (record.projectId !== projectId || record.driverId !== driverId) continue;
-    for (const kept of [sessionStatuses, handledIdleSessions, state.reasoningTimes, state.toolTimes, state.outboundMessageIdsBySession]) kept.delete(record.sessionId);
+    for (const kept of [sessionStatuses, handledIdleSessions]) kept.delete(record.sessionId);
+    forgetMessageNotes(state, record.sessionId);
   }
 }

@@ -5,6 +5,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import type { RetryRecord } from './engine-services.ts';
+import { forgetMessageNotes } from './engine-state.ts';
 
 const PAUSED_WITHOUT_RETRY = 'This turn is paused. No automatic retry is scheduled.';
 
@@ -127,12 +128,11 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
   host.handledIdleSessions.delete(sessionId);
   forgetRetry(host, sessionId);
   for (const kept of [
-    state.planningSessions, state.preparedImplementationSessions, state.userAbortedSessions, state.activeCompactions,
-    state.reasoningTimes, state.toolTimes, state.workingStatusReconciledAt, state.outboundMessageIdsBySession,
+    state.planningSessions, state.preparedImplementationSessions, state.userAbortedSessions, state.activeCompactions, state.workingStatusReconciledAt,
     state.incompleteTurnRecoveryAttempts, state.capacityContinues, state.sessionNativeHistory, state.parkedSessionReplay, state.cancelledImageDescriptorSessions,
     state.pendingMemoryDecisions, state.taskReconcileTurns, state.todoReconcileAttempts, state.connectionRetryDelays,
   ]) kept.delete(sessionId);
-  state.generationClock.dropSession(sessionId);
+  forgetMessageNotes(state, sessionId);
   units.turns.forgetSession(sessionId);
   units.permissions.dropSessionCreations(sessionId);
   units['turns-sessions'].clearSessionWatchdog(sessionId);
