@@ -27,9 +27,9 @@ const OF_DEVELOPERS = `
   workflow workflows workspace workspaces worktree worktrees writable xml yaml yarn zod
 `;
 
-/** Writes every English word form, one a line: looking words up needs no more, and reading a dictionary would stop a window for a third of a second. */
+/** Writes every English word form, one a line and sorted: looking words up needs no more, and reading a dictionary would stop a window for a third of a second. */
 export function writeWordList(path: string): void {
   const speller = createSpeller(dictionary);
   const words = Object.keys(speller.data).filter((word) => speller.correct(word));
-  writeFileSync(path, [...new Set([...words, ...OF_DEVELOPERS.trim().split(/\s+/)])].join('\n'));
+  writeFileSync(path, [...new Set([...words, ...OF_DEVELOPERS.trim().split(/\s+/)])].sort().join('\n'));
 }

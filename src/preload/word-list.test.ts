@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { WordList } from './word-list.ts';
 
 test('words are looked up in any dress, and slips lead to what was meant', async () => {
-  const list = new WordList(async () => "the\nreceive\nrelieve\nBerlin\ntest\ndon't\nit\nten");
+  const list = new WordList(async () => "Berlin\ndon't\nit\nreceive\nrelieve\nten\ntest\nthe");
   expect(list.isMisspelled('recieve')).toBe(false);
   await Promise.resolve();
   const misspelled = ['recieve', 'The', 'THE', 'tHe', 'berlin', 'BERLIN', 'Berlin’s', 'don’t', 'tests'].filter((word) => list.isMisspelled(word));

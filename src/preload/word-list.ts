@@ -2,10 +2,10 @@ import type { Spellchecker } from './create-page-api.ts';
 
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz';
 
-/** Checks English words against a list of all their forms. The list is fetched for the first question; until it is there every word passes. */
+/** Checks English words against a sorted list of all their forms, one a line. The list is fetched for the first question; until it is there every word passes. */
 export class WordList implements Spellchecker {
   readonly #fetchList: () => Promise<string>;
-  #words: ReadonlySet<string> | null = null;
+  #words: SortedLines | null = null;
   #fetching = false;
 
   constructor(fetchList: () => Promise<string>) {
@@ -16,7 +16,7 @@ export class WordList implements Spellchecker {
     if (this.#words) return !this.#knows(plain(word));
     if (!this.#fetching) {
       this.#fetching = true;
-      this.#fetchList().then((list) => { this.#words = new Set(list.split('\n')); }, () => undefined);
+      this.#fetchList().then((list) => { this.#words = new SortedLines(list); }, () => undefined);
     }
     return false;
   }
@@ -37,6 +37,30 @@ export class WordList implements Spellchecker {
     const isShouted = word.length > 1 && word === word.toUpperCase();
     return words.has(word) || (word === capitalised(small) && words.has(small)) || (isShouted && (words.has(small) || words.has(capitalised(small))))
       || (word.endsWith("'s") && this.#knows(word.slice(0, -2)));
+  }
+}
+
+/** Searched as the text it is: taking a hundred thousand lines apart would hold up the key that asked first. */
+class SortedLines {
+  readonly #text: string;
+
+  constructor(text: string) {
+    this.#text = `\n${text}\n`;
+  }
+
+  has(wanted: string): boolean {
+    const text = this.#text;
+    // Both stand on line breaks.
+    let [low, high] = [0, text.length - 1];
+    while (low < high) {
+      const before = text.lastIndexOf('\n', (low + high) >>> 1);
+      const after = text.indexOf('\n', before + 1);
+      const line = text.slice(before + 1, after);
+      if (line === wanted) return true;
+      if (line < wanted) low = after;
+      else high = before;
+    }
+    return false;
   }
 }
 
