@@ -107,6 +107,12 @@ export function toolActionLabel(source: ToolLabelSource): string | undefined {
     ?? (source.codeMode ? undefined : ownLabel(tool, bare, input, source.output) ?? serverToolLabel(tool, source.tool));
 }
 
+/** A tool's name for a reader: `mcp__photo_booth__takePortrait` is “take portrait” of photo booth. */
+export function toolInWords(name: string): string {
+  const [tool = name, server] = toolNameSegments(name).toReversed().map(humanise);
+  return server ? `“${tool}” of ${server}` : `“${tool}”`;
+}
+
 /** A shell call's title is often the command itself, which the row shows already. */
 export function toolTitleRestatesInput(title: string, input: UnknownRecord): boolean {
   const said = comparable(title);

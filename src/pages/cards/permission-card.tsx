@@ -1,24 +1,29 @@
 import { useState, type ReactNode } from 'react';
+import { cutText } from '../../lib/text-bounds.ts';
+import { toolInWords } from '../../lib/tool-call-labels.ts';
 import { toolKindOf } from '../../lib/tool-names.ts';
 import type { PermissionRequest } from '../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { commandOf, within } from '../conversation/tools.ts';
+import { argumentLines, commandOf, within } from '../conversation/tools.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { CardFrame } from './card-frame.tsx';
 import { commandSteps, type CommandStep } from './command-steps.ts';
 import { Deadline } from './deadline.tsx';
+
+/** A whole file among a tool's arguments would push the answers out of sight. */
+const LONGEST_ARGUMENT = 1_000;
 
 export function PermissionCard({ request, thread, focus }: { request: PermissionRequest; thread: Thread; focus: boolean }) {
   const { waiting } = useWorkspace();
   const [instead, setInstead] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
   const critical = request.policy?.risk === 'critical';
-  const { title, steps, isCode, command = '' } = askedFor(request, thread.workingDirectory);
+  const { title, about, steps, isCode, command } = askedFor(request, thread.workingDirectory);
 
-  // The command stands above; it needs no second telling.
-  const reason = request.policy?.reason.replace(`: ${command}`, '.');
+  // The command and the tool stand above; they need no second telling.
+  const reason = request.policy && shortReason(request.policy.reason, command);
 
   const reply = (answer: PermissionReply, instruction?: string) => {
     if (busy) return;
@@ -35,6 +40,7 @@ export function PermissionCard({ request, thread, focus }: { request: Permission
 
   return (
     <CardFrame mark="command" label="Permission request" title={title} focus={focus} onKey={onKey} aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}>
+      {about && <p className="why">{about}</p>}
       <ol className={steps.some(step => step.effect) ? 'steps' : 'steps bare'}>
         {steps.map((step, index) => (
           <li key={index} className={step.harm && 'harm'}>
@@ -65,6 +71,11 @@ export function PermissionCard({ request, thread, focus }: { request: Permission
   );
 }
 
+function shortReason(reason: string, command: string | undefined): string {
+  const short = reason.replace(/^"[^"]+" is a tool/, 'This is a tool').replace(/^(Destructive permission [^:]+): .*/, '$1.');
+  return command ? short.replace(`: ${command}`, '.') : short;
+}
+
 /** The words that do harm are highlighted where they stand. */
 function marked({ text, harm = [] }: CommandStep): ReactNode {
   const words = harm.filter(word => text.includes(word)).toSorted((a, b) => b.length - a.length);
@@ -74,12 +85,19 @@ function marked({ text, harm = [] }: CommandStep): ReactNode {
 }
 
 /** What is to be allowed, in words and as it would be done. */
-function askedFor(request: PermissionRequest, folder: string): { title: string; steps: CommandStep[]; isCode: boolean; command?: string } {
+function askedFor(request: PermissionRequest, folder: string): { title: string; about?: string | undefined; steps: CommandStep[]; isCode: boolean; command?: string } {
   const { metadata, permission, patterns } = request;
   const input = isRecord(metadata.input) ? metadata.input : metadata;
   const tool = typeof metadata.tool === 'string' ? metadata.tool : permission;
   const paths = patterns.map(pattern => ({ text: within(pattern, folder) }));
-  switch (toolKindOf(tool)) {
+  const about = [metadata.description, metadata.reason].find(text => typeof text === 'string');
+  const kind = toolKindOf(tool);
+  // The name of a server's tool proves nothing of what it does; what it is called with tells more.
+  if (tool.startsWith('mcp__') && !(kind === 'run' && commandOf(input))) {
+    const steps = argumentLines(isRecord(metadata.input) ? metadata.input : {}).map(line => ({ text: cutText(line, LONGEST_ARGUMENT, '…') }));
+    return { title: `Allow ${toolInWords(tool)}?`, about, steps: steps.length ? steps : paths, isCode: true };
+  }
+  switch (kind) {
     case 'run': {
       const command = commandOf(input) || patterns.join('\n');
       return { title: 'Run this command?', steps: commandSteps(command, folder), isCode: true, command };
@@ -87,10 +105,6 @@ function askedFor(request: PermissionRequest, folder: string): { title: string; 
     case 'edit': case 'write': return { title: paths.length > 1 ? 'Change these files?' : 'Change this file?', steps: paths, isCode: true };
     case 'read': case 'search': return { title: paths.length > 1 ? 'Read these?' : 'Read this?', steps: paths, isCode: true };
     case 'fetch': case 'web-search': return { title: 'Open this address?', steps: patterns.map(text => ({ text })), isCode: true };
-    default: {
-      const said = [metadata.description, metadata.reason].find(text => typeof text === 'string');
-      const description = said ? [{ text: said }] : [];
-      return { title: `Allow “${tool}”?`, steps: [...description, ...paths], isCode: !description.length };
-    }
+    default: return { title: `Allow ${toolInWords(tool)}?`, steps: [...(about ? [{ text: about }] : []), ...paths], isCode: !about };
   }
 }

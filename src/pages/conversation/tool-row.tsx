@@ -14,7 +14,7 @@ import { changesOf, editsOf } from './line-changes.ts';
 import { Markdown } from './markdown.tsx';
 import { Picture } from './picture.tsx';
 import { pictureName } from './picture-address.ts';
-import { commandOf, lineOf, pathOf } from './tools.ts';
+import { argumentLines, commandOf, lineOf, pathOf } from './tools.ts';
 
 export const MARKS: Record<ActivityStatus, MarkName> = { pending: 'todo', running: 'run', completed: 'done', error: 'fail', aborted: 'stop' };
 
@@ -70,7 +70,7 @@ function Result({ part, shown, status, whole }: { part: ToolPart; shown: string;
   const edits = useMemo(() => editsOf(part), [part]);
   if (edits.length) return edits.map((sides, index) => <DiffView key={index} sides={sides} language={languageOf(shown)} layout="unified" />);
   if (picturesOf(part).length) return <Pictures parts={[part]} />;
-  const call = commandIn(part) || (toolKindOf(part.tool) === 'other' ? Object.entries(input).map(([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`).join('\n') : '');
+  const call = commandIn(part) || (toolKindOf(part.tool) === 'other' ? argumentLines(input).join('\n') : '');
   const text = [error?.replace(WORDLESS, 'It failed without saying why.'), output].filter(Boolean).join('\n\n') || SILENCE[status];
   return <Output key={String(whole)} head={whole && (call !== shown || call.includes('\n')) ? call : ''} text={text} end={!whole} />;
 }

@@ -15,7 +15,9 @@ test.each([
   [call('mcp__tracker__close_ticket', { status: 'running' }), 'Use  the close ticket MCP tool'],
   [call('tdl_util_init', { input: { utility_id: 'tdl:scope' } }), 'Activated  the scope utility'],
   [call('other', { title: 'Tickets of today' }), 'Used  Tickets of today'],
-  [call('frobnicateAll'), 'Used  frobnicate all'],
+  [call('frobnicateAll'), 'Used  “frobnicate all”'],
+  [call('tracker_close', { title: 'tracker_close' }), 'Used  “tracker close”'],
+  [call('other', { title: 'mcp__tracker__close_ticket' }), 'Used  “close ticket” of tracker'],
 ])('a call reads as what it did', (part, line) => {
   const { verb, code, note } = lineOf(part, '/home/ada/ledger');
   expect([verb, code, note].join(' ')).toBe(line);

@@ -1,4 +1,4 @@
-import { toolActionLabel, toolTitleRestatesInput } from '../../lib/tool-call-labels.ts';
+import { toolActionLabel, toolInWords, toolTitleRestatesInput } from '../../lib/tool-call-labels.ts';
 import { bareToolName, isQuestionToolName, isTodoToolName, toolKindOf, type ToolKind } from '../../lib/tool-names.ts';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -35,7 +35,7 @@ export function lineOf(part: ToolPart, folder: string): ToolLine {
   const code = targetOf(part, kind, folder);
   if (code) return { verb, doing, code, note: kind === 'run' ? purposeOf(input) : '' };
   // Labels begin with their verb, and most of them say that something was used.
-  const [first = '', ...rest] = (toolActionLabel({ ...part, ...part.state }) ?? `Used ${part.state.title || humanName(part.tool)}`).split(' ');
+  const [first = '', ...rest] = (toolActionLabel({ ...part, ...part.state }) ?? `Used ${nameOf(part)}`).split(' ');
   const isUse = first === 'Used';
   return { verb: isUse ? verb : first, doing: isUse ? doing : first, code: '', note: rest.join(' ') };
 }
@@ -100,6 +100,13 @@ export function within(path: string, folder: string): string {
   return folder && path.startsWith(`${folder}/`) ? path.slice(folder.length + 1) : path;
 }
 
-function humanName(tool: string): string {
-  return tool.replace(/([a-z])([A-Z])/g, '$1 $2').replace(/[-_]+/g, ' ').trim().toLowerCase();
+/** Some agents give a call its tool's name for a title. */
+function nameOf({ tool, state: { title } }: ToolPart): string {
+  if (!title) return toolInWords(tool);
+  return title === tool || /^[\w-]+_[\w-]+$/.test(title) ? toolInWords(title) : title;
+}
+
+/** What a tool was called with, a line for each thing. */
+export function argumentLines(input: Record<string, unknown>): string[] {
+  return Object.entries(input).map(([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`);
 }
