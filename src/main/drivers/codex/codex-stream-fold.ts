@@ -1,6 +1,6 @@
 import { isCodeModeToolName } from '../../../lib/tool-names.ts';
 import type { AgentEvent, MessageCompletedEvent, UsageFigures } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage, AgentPart, SubagentPart, TextPart, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart, FilePart, SubagentPart, TextPart, ToolPart } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
@@ -134,7 +134,7 @@ export function parseTool(
   const status = textOf(item, 'status') ?? '';
   const isDeclined = completed && status === 'declined';
   const isFailed = isDeclined || (completed && (status === 'failed' || status === 'error' || item['success'] === false));
-  const output = outputText(item['aggregated_output']) ?? outputText(item['output']) ?? outputText(item['content_items']) ?? outputText(item['result']);
+  const output = outputText(item['aggregated_output']) ?? outputText(item['output']) ?? outputText(withoutPictures(resultEntries(item))) ?? outputText(item['result']);
   const explicitError = errorText(item['error']);
   // Shown as done, what was refused would count among the things the agent made.
   const error = isFailed ? explicitError ?? output ?? (isDeclined ? `Codex ${tool} was declined` : `Codex ${tool} failed`) : undefined;
@@ -154,7 +154,38 @@ export function parseTool(
       },
     }),
   };
-  return onePartMessage(sessionId, part);
+  const { messages, events } = onePartMessage(sessionId, part);
+  const pictures = picturesOf(item, messageId);
+  return {
+    messages: messages.map((message) => ({ ...message, parts: [part, ...pictures] })),
+    events: [...events, ...pictures.map((picture): AgentEvent => ({ type: 'message.part.updated', sessionId, part: picture }))],
+  };
+}
+
+/** What a tool of the app or of a server gave back. */
+function resultEntries(item: UnknownRecord): readonly unknown[] {
+  return listOf(item, 'content_items') ?? listOf(recordOf(item, 'result') ?? {}, 'content') ?? [];
+}
+
+/** What a tool has drawn or photographed. */
+function picturesOf(item: UnknownRecord, messageId: string): FilePart[] {
+  return resultEntries(item).flatMap((entry, index): FilePart[] => {
+    const picture = pictureIn(entry);
+    return picture ? [{ id: `${messageId}:picture-${index}`, messageID: messageId, type: 'file', ...picture }] : [];
+  });
+}
+
+/** Pictures in a result would fill the transcript as text. */
+function withoutPictures(entries: readonly unknown[]): unknown[] {
+  return entries.map((entry) => (pictureIn(entry) ? '[Image]' : entry));
+}
+
+function pictureIn(entry: unknown): Pick<FilePart, 'mime' | 'url'> | undefined {
+  if (!isRecord(entry)) return undefined;
+  const data = entry['type'] === 'image' ? textOf(entry, 'data') : undefined;
+  const url = data ? `data:${textOf(entry, 'mimeType') ?? 'image/png'};base64,${data}` : textOf(entry, 'imageUrl') ?? '';
+  const mime = /^data:(image\/[\w.+-]+);/.exec(url)?.[1];
+  return mime ? { mime, url } : undefined;
 }
 
 /** What Codex's tools for working with other agents do. */
