@@ -75,7 +75,28 @@ test('an agent that is killed in the middle of its answer loses no word of it', 
   process.kill(running, 'SIGKILL');
   await page.getByRole('button', { name: 'Try again' }).waitFor();
   expect(await conversation.getByText('The taxes are next, as soon as').count()).toBe(1);
+  await page.getByText(/^The agent was ended from outside/).waitFor();
+  await page.getByRole('button', { name: 'Details' }).click();
+  await page.getByText(/^Harness process was ended by SIGKILL/).waitFor();
   await app.screenshot('killed-agent');
+});
+
+test('an agent that says nothing for long is not said to think', async () => {
+  model.script({ hang: true });
+  const asked = model.requests.length;
+  await say(page, 'And the fees?');
+  await page.getByText('Thinking', { exact: true }).waitFor();
+  await waitFor(() => model.requests.slice(asked).find(({ text }) => text.includes('And the fees?')));
+  const silence = page.getByText(/^No word from the agent for \d+ min$/);
+  // Its first signs of life may still be on their way.
+  await expect.poll(async () => {
+    await page.evaluate(() => { const { now } = Date; Date.now = () => now() + 120_000; });
+    return silence.waitFor({ timeout: 2_000 }).then(() => true, () => false);
+  }, { timeout: 20_000 }).toBe(true);
+  await app.screenshot('silent-agent');
+  await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
+  await silence.waitFor({ state: 'detached' });
+  await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
 });
 
 test('an agent that is gone from the machine is named', async () => {

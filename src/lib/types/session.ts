@@ -26,6 +26,8 @@ interface SessionStatusDetails {
   note?: string;
   /** When the working state began. */
   startedAt?: number;
+  /** When the working harness last reported anything; only told to whoever asks. */
+  heardAt?: number;
   steps?: VantlePrepareStep[];
   activity?: SessionActivity;
 }

@@ -12,11 +12,15 @@ import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { Scale } from '../ui/scale.tsx';
-import { atTime, clock } from '../ui/times.ts';
+import { atTime, clock, wait } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
+import { Failure } from './failure.tsx';
 import { SavedReset } from './saved-reset.tsx';
 import { lineOf } from './tools.ts';
 import type { Turn } from './turns.ts';
+
+/** Models think for this long without a word, but seldom longer. */
+const USUAL_SILENCE_MS = 60_000;
 
 /** What happens in the thread right now, what it has cost, and how to stop it. */
 export function RunningLine({ thread, conversation, turn, cards }: { thread: Thread; conversation: Conversation; turn: Turn | undefined; cards: readonly WaitingCard[] }) {
@@ -29,14 +33,15 @@ export function RunningLine({ thread, conversation, turn, cards }: { thread: Thr
 
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
   const began = status?.startedAt ?? thread.lastActivity;
+  const silentMs = now - Math.max(began, conversation.heardAt);
   const tasks = turn?.items.findLast(item => item.kind === 'tasks')?.tasks;
   const done = tasks?.filter(task => task.status === 'completed').length ?? 0;
   return (
     <Strip mark={waiting ? markOfCard(cards[0]) : thread.status === 'planning' ? 'plan' : 'run'}>
-      <span className="now cut">{waiting ? 'Waiting for your answer' : status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory)}</span>
+      <span className="now cut">{waiting ? 'Waiting for your answer' : status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory, silentMs)}</span>
       {tasks && <><Scale value={done / tasks.length} ticks={Math.min(tasks.length, 20)} label={`${done} of ${tasks.length} tasks done`} /><span className="fact">{done} of {tasks.length}</span></>}
       <span className="push" />
-      <span className="fact usage"><span>{clock(now - began)}</span><Figures thread={thread} usage={usage} rate={conversation.rateAt(now)} /></span>
+      <span className="fact usage"><span>{clock(now - began)}</span><Figures thread={thread} usage={usage} rate={silentMs < USUAL_SILENCE_MS ? conversation.rateAt(now) : undefined} /></span>
       <button type="button" className="quiet" onClick={() => void workspace.stopTurn(thread)}>Stop</button>
     </Strip>
   );
@@ -61,7 +66,7 @@ function Standstill({ thread, status, conversation, turn }: { thread: Thread; st
   const retry = () => void notices.attempt(() => api.invoke('agent:retry', thread.projectId, thread.id));
   return (
     <Strip mark={paused ? 'pause' : broken ? 'stop' : 'fail'}>
-      <span className="now reason" title={issue?.rawError ?? reason}>{reason}{paused && again && ` Goes on by itself at ${atTime(again)}.`}</span>
+      <span className="now reason"><Failure text={reason} raw={reason === issue?.message ? issue.rawError : undefined} then={paused && again ? ` Goes on by itself at ${atTime(again)}.` : ''} /></span>
       <span className="push" />
       {status?.state === 'error' && <button type="button" className="quiet" onClick={dismiss}>Dismiss</button>}
       {paused && issue && isUsageResetWaitIssue(issue) && <SavedReset thread={thread} />}
@@ -100,12 +105,14 @@ function short(count: number): string {
   return count < 1_000_000 ? `${(count / 1_000).toFixed(1)}k` : `${(count / 1_000_000).toFixed(1)}M`;
 }
 
-function doing(turn: Turn | undefined, folder: string): ReactNode {
+function doing(turn: Turn | undefined, folder: string, silentMs: number): ReactNode {
   const item = turn?.items.at(-1);
-  if (item?.kind === 'text') return 'Writing';
   if (item?.kind === 'agent') return `Waiting for ${item.part.activity.agent || 'another agent'}`;
   const part = item?.kind === 'tool' ? item.part : undefined;
-  if (!part || !['pending', 'running'].includes(part.state.status)) return 'Thinking';
+  if (!part || !['pending', 'running'].includes(part.state.status)) {
+    if (silentMs >= USUAL_SILENCE_MS) return `No word from the agent for ${wait(silentMs)}`;
+    return item?.kind === 'text' ? 'Writing' : 'Thinking';
+  }
   const line = lineOf(part, folder);
   return line.code ? <>{line.doing} <code>{toolKindOf(part.tool) === 'run' ? line.code.split('\n', 1)[0] : line.code.split('/').at(-1)}</code></> : `${line.doing} ${line.note}`;
 }

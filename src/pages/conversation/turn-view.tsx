@@ -7,6 +7,7 @@ import { Mark } from '../ui/mark.tsx';
 import { atTime } from '../ui/times.ts';
 import { AgentRow } from './agent-row.tsx';
 import { AskActions } from './ask-actions.tsx';
+import { Failure } from './failure.tsx';
 import { HeldSteer } from './held-steer.tsx';
 import { Markdown } from './markdown.tsx';
 import { Picture } from './picture.tsx';
@@ -103,7 +104,7 @@ function Item({ item, folder, running, last }: { item: TurnItem; folder: string;
     case 'tasks': return <Tasks tasks={item.tasks} running={running} />;
     case 'file': return <Picture source={item.part.url} name={item.part.filename ?? 'File'} />;
     case 'compacted': return <p className="left-off" title={item.summary}>The conversation so far was summarised for the agent</p>;
-    case 'error': return <div className="state" role="status"><Mark name="fail" /><span className="said">{item.text}</span></div>;
+    case 'error': return <div className="state" role="status"><Mark name="fail" /><span className="said"><Failure text={item.text} /></span></div>;
   }
 }
 

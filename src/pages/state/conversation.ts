@@ -46,6 +46,8 @@ export class Conversation {
   readonly choosing = new Store(false);
   readonly jump = new Store<Jump | null>(null);
   readonly threadId: string;
+  /** When the agent last gave a sign of life. */
+  heardAt = 0;
   readonly #api: PageApi;
   readonly #threads: Threads;
   /** One piece of the conversation without gaps. */
@@ -96,6 +98,7 @@ export class Conversation {
         this.#isBusy() ? this.#readStream(thread) : undefined,
       ]);
       this.status.set(isStatus(status) ? status : null);
+      this.heardAt = Math.max(this.heardAt, this.status.get()?.heardAt ?? 0);
       this.#take(messagesOf(page.messages), page.hasOlder, false);
     } catch (error) {
       this.load.set({ state: 'failed', message: sentenceOf(error) });
@@ -199,6 +202,7 @@ export class Conversation {
   }
 
   #follow(event: SessionEvent): void {
+    this.heardAt = Date.now();
     noteGeneration(this.#clock, event);
     if (event.type === 'message.part.delta') this.#writing = GenerationClock.key(event.sessionId, event.messageId);
     switch (event.type) {

@@ -1,4 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { failureInWords } from '../conversation/failure-words.ts';
 import { Store } from './store.ts';
 import type { Threads } from './threads.ts';
 
@@ -33,6 +34,6 @@ export class Pauses {
     const issue = status?.issue;
     const until = issue?.autoResumeAt ?? issue?.retryAt;
     if (!issue || this.#threads.get(threadId)?.status !== 'working-paused') return;
-    this.all.update(all => new Map(all).set(threadId, { reason: issue.message, ...(until !== undefined && { until }) }));
+    this.all.update(all => new Map(all).set(threadId, { reason: failureInWords(issue.rawError ?? issue.message) ?? issue.message, ...(until !== undefined && { until }) }));
   }
 }

@@ -41,7 +41,9 @@ export async function getSessionStatus(host: ChatEngine, projectId: string, thre
   if (live?.state === 'waiting' || live?.state === 'error') return live;
   const pending = retry?.getPendingRetry(sessionId);
   if (pending) return { state: 'waiting', issue: retryIssue(pending) };
-  return thread.status === 'working-paused' ? restoredRetryWaitStatus(host, thread, threadId) : live ?? null;
+  if (thread.status === 'working-paused') return restoredRetryWaitStatus(host, thread, threadId);
+  const heardAt = host.sessionRegistry.get(sessionId)?.lastWorkEventAt;
+  return live?.state === 'working' && heardAt !== undefined ? { ...live, heardAt } : live ?? null;
 }
 
 /** The paused card of a thread whose live state went with an earlier process. */

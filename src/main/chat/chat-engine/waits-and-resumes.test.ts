@@ -84,6 +84,23 @@ test('a connection that stays away is tried less and less, and as soon as ever a
   expect(delays).toEqual([3_000, 6_000, 12_000, 3_000]);
 });
 
+test('an agent that says nothing is left alone for half an hour, then stopped and asked again', async () => {
+  const driver = new ScriptedDriver();
+  driver.play((turn) => turn.accept(), answer('Here it is.'));
+  await using running = await start(driver);
+  const abort = vi.spyOn(driver, 'abort');
+  const begun = Date.now();
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  await pass(29 * MINUTE);
+  expect(await running.engine.getSessionStatus(TEST_PROJECT, 'thread')).toMatchObject({ state: 'working', heardAt: expect.closeTo(begun, -3) });
+  expect(abort).not.toHaveBeenCalled();
+
+  await pass(6 * MINUTE);
+  for (let looks = 0; looks < 50 && await statusOf(running) !== 'completed'; looks += 1) await pass(1_000);
+  expect([await statusOf(running), abort.mock.calls.length, driver.prompts.length]).toEqual(['completed', 1, 2]);
+  expect(JSON.stringify(running.events)).toMatch(/produced no output for 3\d minutes/);
+});
+
 test('a capacity refusal that nothing could make up for is shown as the failure it is', async () => {
   const driver = new ScriptedDriver();
   driver.play(fail('The model is at capacity.'), () => { throw new Error('The agent could not start.'); });

@@ -1,0 +1,32 @@
+/** How the drivers tell of a program that ended: its code or signal, and whatever follows. */
+const EXIT = /(?:(?:Harness process|The ACP agent(?: process)?) (?:exited(?: with code (-?\d+))?|was ended by (\w+)|ended without an exit code)|Codex app-server exited \(([^)]+)\))([^]*)/;
+const STALL = /session reported itself busy but produced no output for (\d+ minutes)/;
+const LOST_TURN = /session (?:stopped responding \(|went idle without completing the turn)/;
+
+/** A shell answers 128 and the number of the signal. */
+const KILLED = ['SIGKILL', '137'];
+const ENDED = ['SIGTERM', '143', 'SIGINT', '130', 'SIGHUP', '129'];
+
+/** What happened and what to do, for a failure that is told in the terms of processes; nothing for any other. */
+export function failureInWords(raw: string): string | undefined {
+  const silence = STALL.exec(raw)?.[1];
+  if (silence) return `The agent said nothing for ${silence} and was stopped.`;
+  if (LOST_TURN.test(raw)) return 'The agent no longer answered and was stopped.';
+  const exit = EXIT.exec(raw);
+  if (!exit) return undefined;
+  const [, code, signal, either, rest = ''] = exit;
+  return adviceIn(rest) ?? exitInWords(code ?? signal ?? either ?? '', rest);
+}
+
+/** The driver knows the likely cause, and what helps. */
+function adviceIn(rest: string): string | undefined {
+  const advice = /(?:^ before it produced any output, so |\. (?=This release of ))([^]+)/.exec(rest)?.[1];
+  return advice ?? (rest.startsWith('. Check its command') ? `The agent’s program ended${rest}` : undefined);
+}
+
+function exitInWords(how: string, rest: string): string {
+  if (KILLED.includes(how)) return 'The agent was ended from outside, perhaps because memory ran out. Try again to let it go on.';
+  if (ENDED.includes(how)) return 'The agent was ended from outside before it had finished. Try again to let it go on.';
+  const lastWords = rest.startsWith(': ') ? ` It said: ${rest.slice(2).trim().split('\n').at(-1)}` : '';
+  return `The agent ended before it had finished. Try again, or choose another agent.${lastWords}`;
+}
