@@ -70,6 +70,8 @@ export interface ThreadSettings {
   stoppedByUserAt?: number;
   /** The Brainstorm the thread implements directly; written by the app alone. */
   implementationBrainstorm?: { id: string; version: number };
+  /** Where the thread's earlier turns worked, the oldest first; written by the app alone. */
+  formerDirectories?: { path: string; leftAt: number }[];
 }
 
 /** The project scope a thread runs in when that is not its own project. */

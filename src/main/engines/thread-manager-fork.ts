@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { settingsAfterLeaving } from '../../lib/former-directories.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { Statement, WorkerWriteResult } from '../../lib/types/database.ts';
@@ -117,12 +118,13 @@ export class ThreadForkService {
 /** A fork works where its source does, with the same model; another project gives it a place of its own. */
 function forkInput(source: Thread, { title, targetProjectId }: ForkRequest): CreateThreadInput {
   const sameProject = targetProjectId === undefined || targetProjectId === source.projectId;
+  const settings = sameProject ? source.settings : settingsAfterLeaving(source, Date.now());
   return {
     projectId: targetProjectId ?? source.projectId,
     providerId: source.providerId,
     title,
     titleSource: 'manual',
-    settings: source.settings && forkSettings(source.settings),
+    settings: settings && forkSettings(settings),
     ...(sameProject && {
       workingDirectory: source.workingDirectory,
       scopeBucketId: source.scopeBucketId,

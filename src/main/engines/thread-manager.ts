@@ -1,3 +1,4 @@
+import { settingsAfterLeaving } from '../../lib/former-directories.ts';
 import { isAssistantSetupThread, isOrchestrationChildThread } from '../../lib/thread-roles.ts';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { ThreadStatus } from '../../lib/thread-status.ts';
@@ -254,10 +255,13 @@ export class ThreadManager {
     return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
       if (targetScopeId !== undefined) assertMove(stored, targetScopeId, buckets);
       const now = Date.now();
+      const patched = patchedThread(stored, patch);
+      const leaves = workingDirectory !== undefined && workingDirectory !== stored.workingDirectory;
       return {
-        ...patchedThread(stored, patch),
+        ...patched,
         ...(targetScopeId !== undefined && { scopeBucketId: targetScopeId }),
         ...(workingDirectory !== undefined && { workingDirectory }),
+        ...(leaves && { settings: settingsAfterLeaving({ ...patched, workingDirectory: stored.workingDirectory }, now) }),
         // On top of its new scope, where it would otherwise be the first to make room.
         ...(isMove(stored) && { scopeSortOrder: undefined, lastActivity: now }),
         updatedAt: now,

@@ -40,8 +40,8 @@ export function withAuthoredWork(stored: Thread, kind: AuthoredWorkKind): Thread
  * resume a run that the user stopped.
  */
 export function replacedSettings(stored: ThreadSettings | undefined, next: ThreadSettings): ThreadSettings {
-  const { stoppedByUserAt, implementationBrainstorm, orvoIntroAskedAt } = stored ?? {};
+  const { stoppedByUserAt, implementationBrainstorm, formerDirectories, orvoIntroAskedAt } = stored ?? {};
   return withoutAbsent({
-    ...next, stoppedByUserAt, implementationBrainstorm, orvoIntroAskedAt: next.orvoIntroAskedAt ?? orvoIntroAskedAt,
+    ...next, stoppedByUserAt, implementationBrainstorm, formerDirectories, orvoIntroAskedAt: next.orvoIntroAskedAt ?? orvoIntroAskedAt,
   });
 }

@@ -1,6 +1,7 @@
 import { ArrowDown } from 'lucide-react';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, type MouseEvent } from 'react';
 import { Virtualizer, type CustomItemComponentProps, type VirtualizerHandle } from 'virtua';
+import { directoryAt } from '../../lib/former-directories.ts';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { changesByTurn } from '../changes/changes-of-turns.ts';
@@ -121,7 +122,7 @@ export function TurnList({ turns, current, thread, conversation, changes, cards,
     <div ref={scroller} className="scroll" onScroll={onScroll} onClickCapture={stay} onWheel={touch} onKeyDown={touch} onTouchMove={touch} onPointerDown={hold} role="region" aria-label="Conversation" tabIndex={0}>
       <Virtualizer ref={list} scrollRef={scroller} itemSize={USUAL_HEIGHT} bufferSize={settled ? AHEAD : 0} shift={grewAtStart} keepMounted={last >= 0 ? [last] : []} item={Line} data={rows}>
         {({ turn, stretch, opens, ends }, index) => (
-          <StretchView key={stretch.id} stretch={stretch} ask={turn.ask} opened={opens ? turn : undefined} goesOn={!ends} first={index === 0} folder={thread.workingDirectory} changes={changes} changed={ends ? changedBy.get(turn.id) : undefined}
+          <StretchView key={stretch.id} stretch={stretch} ask={turn.ask} opened={opens ? turn : undefined} goesOn={!ends} first={index === 0} folder={directoryAt(thread, turn.ask?.message.createdAt ?? turn.items[0]?.time ?? Infinity)} changes={changes} changed={ends ? changedBy.get(turn.id) : undefined}
             running={busy && !hasNewer && turn === current} asked={turn === current ? asked : undefined} leftAt={stretch === unseen ? leftAt : null}>
             {!hasNewer && index === last && cards.length > 0 && cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)}
           </StretchView>
