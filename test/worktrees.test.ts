@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
 
 declare const api: PageApi;
 
@@ -76,4 +78,45 @@ test('a thread works in the worktree of its scope, whose setup is finished after
   }, ids.target);
   expect([existsSync(checkout), await setupState()]).toEqual([false, 'project']);
   await expect.poll(folderOfThread).toBe(repo);
+});
+
+test('old turns tell their files from where they worked, in a thread that was moved and then copied', async () => {
+  await using model = await ModelServer.start();
+  using home = new TestHome();
+  const repo = makeRepository(home);
+  await using app = await RunningApp.start(home, { dialogAnswers: [[repo]], environment: model.claudeEnvironment });
+  const { page } = app;
+  const conversation = conversationIn(page);
+  const read = async (answer: string) => {
+    model.script({ tool: 'Read', input: { file_path: join(repo, 'ledger.ts') } }, { text: answer });
+    await say(page, 'Read the ledger');
+    await page.getByRole('button', { name: /^Allow once/ }).or(conversation.getByText(answer)).click();
+    await conversation.getByText(answer).waitFor();
+    await page.getByRole('main').getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
+  };
+  const files = () => expect.poll(() => conversation.locator('.tool summary code').allInnerTexts());
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Claude Code');
+  await read('It is empty.');
+  const thread = await page.evaluate(async () => {
+    const { projectId, id } = (await api.invoke('thread:listRecent'))[0]!;
+    const { bucket } = await api.invoke('scope:create', projectId, { name: 'Review' });
+    await api.invoke('scope:worktree:create', { projectId, scopeBucketId: bucket.id }, { title: 'Review', runSetup: false, environmentMode: 'copy' });
+    await api.invoke('thread:moveScope', projectId, id, bucket.id);
+    return { projectId, id };
+  });
+  // The same file now lies outside of the thread's folder, which must show.
+  await read('It still is.');
+  await files().toEqual(['ledger.ts', join(repo, 'ledger.ts')]);
+  expect(model.requests.some(({ text }) => text.includes('It is empty.') && text.includes('/scope/')), 'the agent there knows what was said').toBe(true);
+
+  const copy = await page.evaluate(async ({ projectId, id, path }) => {
+    const other = await api.invoke('project:create', { name: 'Other', path });
+    return api.invoke('thread:fork', projectId, id, 'The copy', undefined, undefined, other.id);
+  }, { ...thread, path: home.makeFolder('other') });
+  expect(copy.settings?.formerDirectories?.map(({ path }) => path)).toEqual([repo, expect.stringContaining('/scope/')]);
+  await page.getByRole('button', { name: 'The copy' }).click();
+  await page.getByRole('heading', { name: 'The copy' }).waitFor();
+  await files().toEqual(['ledger.ts', join(repo, 'ledger.ts')]);
+  await app.screenshot('copied-thread');
 });

@@ -214,6 +214,8 @@ export interface AgentDriver {
   parkThreadSession?(projectPath: string, threadId: string, sessionId: string): Promise<void>;
   adoptSessionPath?(projectPath: string, sessionId: string, title: string): Promise<void>;
   tagSessionThread?(projectPath: string, sessionId: string, threadId: string): Promise<void>;
+  /** False for a session that is gone, or belongs to another folder. */
+  holdsSession?(projectPath: string, sessionId: string): Promise<boolean>;
   warmSession?(projectPath: string, sessionId: string): Promise<void>;
   /** Whether the harness itself holds the conversation. */
   holdsNativeHistory?(projectPath: string, sessionId: string): Promise<boolean>;

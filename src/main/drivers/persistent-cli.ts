@@ -182,11 +182,12 @@ export abstract class PersistentCliDriver implements AgentDriver {
     await this.persistSession(session);
   }
 
+  async holdsSession(projectPath: string, sessionId: string): Promise<boolean> {
+    return await this.#findSession(projectPath, sessionId) !== undefined;
+  }
+
   async deleteSession(projectPath: string, sessionId: string): Promise<void> {
-    const session = await this.requireSession(projectPath, sessionId).catch((error: unknown) => {
-      if (error instanceof Error && error.message.startsWith(MISSING_SESSION)) return undefined;
-      throw error;
-    });
+    const session = await this.#findSession(projectPath, sessionId);
     if (!session) return;
     this.#deletedSessions.add(sessionId);
     await this.applyPreparedUtilityRuntime(projectPath, null, sessionId);
@@ -584,6 +585,13 @@ export abstract class PersistentCliDriver implements AgentDriver {
     if (signal === null || producedOutput || requestedStop) return description;
     return `${description} before it produced any output, so ${this.name} could not start on this machine. Its install is the likeliest cause: `
       + 'uninstall it under Settings, Harnesses, then install it again — or pick a different harness and retry.';
+  }
+
+  #findSession(projectPath: string, sessionId: string): Promise<CliSessionRecord | undefined> {
+    return this.requireSession(projectPath, sessionId).catch((error: unknown) => {
+      if (error instanceof Error && error.message.startsWith(MISSING_SESSION)) return undefined;
+      throw error;
+    });
   }
 
   // One turn

@@ -29,11 +29,13 @@ export function bindSession(host: ChatEngine, thread: Thread, runtime: TurnRunti
   return host.state.sessionBindings.run(`${thread.id}:${runtime.driverId}:${runtime.accountId ?? ''}`, () => bind(host, thread.projectId, thread.id, runtime));
 }
 
-async function bind(host: ChatEngine, projectId: string, threadId: string, { driver, driverId, accountId, projectPath }: TurnRuntime): Promise<string> {
+async function bind(host: ChatEngine, projectId: string, threadId: string, runtime: TurnRuntime): Promise<string> {
+  const { driver, driverId, accountId, projectPath } = runtime;
   const thread = await requireThread(host, projectId, threadId);
   const sameHarness = (thread.sessionHarnessId ?? driverId) === driverId;
   const sameAccount = accountId === undefined || (thread.sessionAccountId ?? accountId) === accountId;
-  if (thread.sessionId && sameHarness && sameAccount) return thread.sessionId;
+  const sameRuntime = sameHarness && sameAccount;
+  if (thread.sessionId && sameRuntime && await canGoOn(host, thread, thread.sessionId, runtime)) return thread.sessionId;
 
   const parked = thread.sessionId ? await host.units['thread-lifecycle'].findParkedThreadSession(driver, projectPath, threadId) : undefined;
   const sessionId = parked?.sessionId ?? await driver.createSession(projectPath, thread.title);
@@ -41,12 +43,23 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, { dri
   if (parked) host.state.parkedSessionReplay.set(sessionId, { boundary: parked.lastMessageId ?? null, repeat: false });
   // By this mark the driver finds the session again.
   await driver.tagSessionThread?.(projectPath, sessionId, threadId);
-  if (thread.sessionId) {
+  if (!thread.sessionId) return sessionId;
+  // One that was left in another folder stays there for a move back.
+  if (sameRuntime) host.units['turns-sessions'].retireSessionState(thread.sessionId);
+  else {
     void host.units['providers-harness'].releaseOrphanedHarnessSession(
       projectId, threadId, projectPath, thread.sessionHarnessId ?? driverId, thread.sessionAccountId, thread.sessionId,
     );
   }
   return sessionId;
+}
+
+/** A session belongs to its folder, so a thread that was moved needs another, once the turn that runs there is over. */
+async function canGoOn(host: ChatEngine, { settings }: Thread, sessionId: string, { driver, projectPath }: TurnRuntime): Promise<boolean> {
+  // On a Vantle its folder is the checkout there, wherever the thread lies here.
+  if (settings?.vantlePath) return true;
+  if (host.sessionRegistry.get(sessionId)?.activeTurnId) return true;
+  return await driver.holdsSession?.(projectPath, sessionId) ?? true;
 }
 
 async function requireThread(host: ChatEngine, projectId: string, threadId: string): Promise<Thread> {
