@@ -154,7 +154,7 @@ test('a program that lost a part of itself still offers a new one', async () => 
   expect(home.processes()).toEqual([]);
 });
 
-test('a crashed page is told of, and comes back with everything saved', async () => {
+test('a crashed page is told of, and comes back with the last word that was typed', async () => {
   using home = new TestHome();
   await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')], 0] });
   await writeDraft(app.page);
@@ -162,12 +162,33 @@ test('a crashed page is told of, and comes back with everything saved', async ()
   await expect.poll(() => JSON.stringify(saved()), PATIENT).toContain(DRAFT);
 
   const client = await app.page.context().newCDPSession(app.page);
+  await app.page.getByRole('textbox', { name: 'Message' }).fill(`${DRAFT} taxes are added`);
   void client.send('Page.crash').catch(() => {});
   await expect.poll(() => app.output, PATIENT).toContain('The window of Reroruv stopped working.\nEverything that was saved is still there');
   const { browser, page } = await openWindow(home);
-  await draftIn(page).toBe(DRAFT);
+  await draftIn(page).toBe(`${DRAFT} taxes are added`);
   await browser.close();
   expect(await app.stop()).toBe(0);
+});
+
+test('a draft that cannot be saved is told of, outlives a reload, and is saved once there is room', async () => {
+  using home = new TestHome();
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]] });
+  const { page } = app;
+  using database = new DatabaseSync(join(home.configRoot, 'reroruv.db'), { timeout: 10_000 });
+  await page.getByRole('button', { name: /^Open a folder/ }).waitFor();
+  database.exec("CREATE TRIGGER no_room BEFORE UPDATE OF draft_json ON threads BEGIN SELECT RAISE(FAIL, 'database or disk is full'); END");
+  await writeDraft(page);
+  const warning = page.getByRole('alert').filter({ hasText: 'Your draft could not be saved.' });
+  await warning.waitFor();
+  await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
+  await draftIn(page).toBe(DRAFT);
+  await warning.waitFor();
+  await app.screenshot('unsaved-draft');
+
+  database.exec('DROP TRIGGER no_room');
+  await warning.waitFor({ state: 'detached' });
+  expect(JSON.stringify(database.prepare('SELECT draft_json FROM threads').all())).toContain(DRAFT);
 });
 
 test('an app that is killed while it saves loses nothing that was confirmed', async () => {

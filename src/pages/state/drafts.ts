@@ -2,7 +2,9 @@ import { isRecord } from '../../lib/validation.ts';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { sentenceOf, type Notices } from './notices.ts';
 import { Store } from './store.ts';
+import { forgetUnsaved, keepUnsaved, readUnsaved } from './unsaved-drafts.ts';
 
 export interface DraftFile {
   path: string;
@@ -31,16 +33,19 @@ export interface Draft {
 
 export const EMPTY_DRAFT: Draft = { text: '', files: [] };
 
-/** An unsaved draft waits at most this long: a page that crashes takes no more with it. */
+/** An unsaved draft waits at most this long. */
 const SAVE_MS = 1_000;
+const RETRY_MS = 5_000;
 /** What an agent looked up for a prompt to come is good for half a minute. */
 const ANNOUNCE_MS = 31_000;
 
 interface Entry {
   projectId: string;
   draft: Store<Draft>;
-  /** What the main process has. */
-  saved: string | null;
+  /** What the main process has or is being sent; absent while that is not known. */
+  saved?: string | null;
+  /** The last save failed, and the writer was told. */
+  failing?: boolean;
   drafting: boolean;
   timer?: ReturnType<typeof setTimeout>;
   announcedAt?: number;
@@ -48,10 +53,17 @@ interface Entry {
 
 export class Drafts {
   readonly #api: PageApi;
+  readonly #notices: Notices;
   readonly #entries = new Map<string, Entry>();
 
-  constructor(api: PageApi) {
+  constructor(api: PageApi, notices: Notices) {
     this.#api = api;
+    this.#notices = notices;
+    for (const { projectId, threadId, json } of readUnsaved()) {
+      const entry: Entry = { projectId, draft: new Store(parseDraft(json)), drafting: json !== null };
+      this.#entries.set(threadId, entry);
+      this.#saveIn(SAVE_MS, threadId, entry);
+    }
     api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson) => {
       const entry = this.#entries.get(threadId);
       const json = draftJson ?? null;
@@ -77,8 +89,9 @@ export class Drafts {
     this.of(thread).set(draft);
     const entry = this.#entries.get(thread.id);
     if (!entry) return;
+    keepUnsaved({ projectId: thread.projectId, threadId: thread.id, json: jsonOf(draft) });
     if (isEmpty(draft) === entry.drafting) void this.#save(thread.id, entry);
-    else entry.timer ??= setTimeout(() => void this.#save(thread.id, entry), SAVE_MS);
+    else this.#saveIn(SAVE_MS, thread.id, entry);
     if (!isEmpty(draft)) this.#announce(thread, entry);
   }
 
@@ -96,23 +109,41 @@ export class Drafts {
     await Promise.all(entries.map(([id, entry]) => this.#save(id, entry)));
   }
 
+  #saveIn(ms: number, threadId: string, entry: Entry): void {
+    entry.timer ??= setTimeout(() => void this.#save(threadId, entry), ms);
+  }
+
   async #save(threadId: string, entry: Entry): Promise<void> {
     clearTimeout(entry.timer);
     delete entry.timer;
     const draft = entry.draft.get();
-    const json = isEmpty(draft) ? null : JSON.stringify(draft);
+    const json = jsonOf(draft);
     entry.drafting = json !== null;
-    if (json === entry.saved) return;
-    const before = entry.saved;
+    if (json === entry.saved) return forgetUnsaved(entry.projectId, threadId);
     entry.saved = json;
     try {
       await this.#api.invoke('thread:setDraftState', entry.projectId, threadId, entry.drafting, json ?? '');
-    } catch {
-      // It stays in the composer, and the next change tries again.
-      entry.saved = before;
+    } catch (error) {
+      return this.#retry(threadId, entry, error);
     }
+    if (entry.draft.get() === draft) forgetUnsaved(entry.projectId, threadId);
+    if (entry.failing) this.#notices.dismiss(`draft-${threadId}`);
+    entry.failing = false;
+  }
+
+  #retry(threadId: string, entry: Entry, error: unknown): void {
+    delete entry.saved;
+    keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry.draft.get()) });
+    this.#saveIn(RETRY_MS, threadId, entry);
+    if (entry.failing || isEmpty(entry.draft.get())) return;
+    entry.failing = true;
+    this.#notices.add({
+      id: `draft-${threadId}`, kind: 'error', message: 'Your draft could not be saved. It is kept while this window is open, and saved as soon as that works.', details: sentenceOf(error),
+    });
   }
 }
+
+const jsonOf = (draft: Draft): string | null => (isEmpty(draft) ? null : JSON.stringify(draft));
 
 export function isEmpty(draft: Draft): boolean {
   return draft.text === '' && draft.files.length === 0;

@@ -78,7 +78,7 @@ export class Workspace {
     this.settings = new Settings(api, this.notices);
     this.projects = new Projects(api, this.notices);
     this.threads = new Threads(api, this.notices);
-    this.drafts = new Drafts(api);
+    this.drafts = new Drafts(api, this.notices);
     this.harnesses = new Harnesses(api, this.notices);
     this.quotas = new Quotas(api, sessionId => this.#payerOf([...this.threads.all.get().values()].find(thread => thread.sessionId === sessionId)));
     this.catalogs = new ModelCatalogs(api);

@@ -124,11 +124,11 @@ export class ThreadRepo {
     const row = await this.#ownedRow(projectId, id);
     if (!row) return undefined;
     const now = Date.now();
-    const written = await this.#database.executeViaWorker(
+    await this.#write(
       'UPDATE threads SET drafting = ?, draft_json = ?, updated_at = ? WHERE id = ? AND project_id = ?',
-      [Number(drafting), draftJson, now, id, projectId],
+      [Number(drafting), draftJson, now, id, projectId], 'Could not save the draft',
     );
-    return written.ok ? rowToThread({ ...row, drafting: Number(drafting), draft_json: draftJson, updated_at: now }) : undefined;
+    return rowToThread({ ...row, drafting: Number(drafting), draft_json: draftJson, updated_at: now });
   }
 
   /** Writes nothing when the project no longer owns the thread; answers whether the statement ran. */
