@@ -55,3 +55,22 @@ test('a conversation grows, asks before it deletes, and goes on after a restart'
     expect(await app.stop()).toBe(0);
   }
 });
+
+test('long code gets its colours while it is written, and is copied as it was written', async () => {
+  using home = new TestHome();
+  await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('ledger-api')]], environment: model.claudeEnvironment });
+  const { page } = app;
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Claude Code');
+
+  const code = Array.from({ length: 20 }, (_, index) => `const total${index} = ${index}; // cents`).join('\n\n');
+  model.script({ text: `Like this:\n\n\`\`\`ts\n${code}\n\`\`\`\n\nThat is all.`, paceMs: 5 });
+  await say(page, 'Show me the totals');
+  await conversationIn(page).getByText('That is all.').waitFor();
+  const shown = conversationIn(page).locator('pre');
+  await expect.poll(() => shown.locator('.key').count()).toBe(20);
+  await shown.selectText();
+  expect(await page.evaluate(() => String(getSelection()))).toBe(code);
+  expect(await shown.evaluate(pre => Math.floor(pre.clientHeight / Number.parseFloat(getComputedStyle(pre).lineHeight)))).toBe(code.split('\n').length);
+  await app.screenshot('long-code');
+});

@@ -1,14 +1,16 @@
-import { marked, type MarkedToken, type Token, type Tokens } from 'marked';
-import { memo, useMemo, type ReactNode } from 'react';
+import type { MarkedToken, Token, Tokens } from 'marked';
+import { memo, useMemo, useState, type ReactNode } from 'react';
 import { CodeWords, FileLink } from './code-words.tsx';
 import { Code } from '../code/code.tsx';
 import { Diagram } from './diagram.tsx';
+import { makeBlockReader } from './markdown-blocks.ts';
 import { pictureName } from './picture-address.ts';
 import { Picture } from './picture.tsx';
 
 /** Text as the agent wrote it. HTML in it is shown as text, never run. */
 export const Markdown = memo(function Markdown({ text, streaming = false }: { text: string; streaming?: boolean }) {
-  const tokens = useMemo(() => known(marked.lexer(text)).filter(token => token.type !== 'space' && token.type !== 'def'), [text]);
+  const [read] = useState(makeBlockReader);
+  const tokens = useMemo(() => known(read(text)).filter(token => token.type !== 'space' && token.type !== 'def'), [read, text]);
   return (
     <div className="read">
       {tokens.map((token, index) => <Block key={index} token={token} last={streaming && index === tokens.length - 1} />)}
@@ -40,6 +42,7 @@ function block(token: MarkedToken): ReactNode {
     case 'list': return <List list={token} />;
     case 'table': return <Table table={token} />;
     case 'hr': return <hr />;
+    case 'checkbox': return <Inline token={token} />;
     case 'space': case 'def': return null;
     case 'text': return token.tokens ? inline(token.tokens) : decoded(token.text);
     default: return <p>{token.raw}</p>;

@@ -93,7 +93,7 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
   );
 }
 
-function Item({ item, folder, running, last }: { item: TurnItem; folder: string; running: boolean; last: boolean }) {
+const Item = memo(function Item({ item, folder, running, last }: { item: TurnItem; folder: string; running: boolean; last: boolean }) {
   switch (item.kind) {
     case 'text': return <Markdown text={item.text} streaming={last} />;
     case 'thought': return <ThoughtRow part={item.part} running={last && !item.part.time?.end} />;
@@ -106,7 +106,7 @@ function Item({ item, folder, running, last }: { item: TurnItem; folder: string;
     case 'compacted': return <p className="left-off" title={item.summary}>The conversation so far was summarised for the agent</p>;
     case 'error': return <div className="state" role="status"><Mark name="fail" /><span className="said"><Failure text={item.text} /></span></div>;
   }
-}
+});
 
 const TASK_LOOKS = { completed: { mark: 'done', tone: 'past' }, in_progress: { mark: 'run', tone: 'now' }, pending: { mark: 'todo', tone: undefined } } as const;
 

@@ -51,3 +51,11 @@ test('what an agent said beside its answer is no second answer', () => {
   const [turn] = makeTurnReader()([asked(0), said(1), { ...said(2), visibility: 'working_trace' }]);
   expect(turn?.items.map(({ kind }) => kind)).toEqual(['text', 'thought']);
 });
+
+test('of a message with many parts, only the one that grew is new', () => {
+  const read = makeTurnReader();
+  const [done, growing] = [looked(1).parts, said(2).parts];
+  const [before] = read([{ ...said(1), parts: [...done, ...growing] }]);
+  const [after] = read([{ ...said(1), parts: [...done, ...growing.map(part => ({ ...part, text: 'Said more' }))] }]);
+  expect(after?.items.map((item, index) => item === before?.items[index])).toEqual([true, false]);
+});

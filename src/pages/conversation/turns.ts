@@ -59,7 +59,8 @@ const MOST_ITEMS = 24;
 export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] {
   /** A stretch begins where it once began: older messages that arrive later stand in front of it and move nothing. */
   const begins = new Set<string>();
-  const itemsOfMessage = remember(itemsOf);
+  const itemsOfPart = makePartReader();
+  const itemsOfMessage = remember((message: AgentMessage) => itemsOf(message, itemsOfPart));
   const askOfMessage = remember(askOf);
   const listOfItem = new WeakMap<TurnItem, TaskListItem>();
   let before = new Map<string, { messages: AgentMessage[]; tasks: Tasks; turn: Turn }>();
@@ -164,11 +165,26 @@ function textOf(message: AgentMessage): string {
   return message.parts.some(part => part.type === 'text') ? summarizeUserMessage(message.parts).content : '';
 }
 
-function itemsOf(message: AgentMessage): TurnItem[] {
+type PartReader = (part: AgentPart, message: AgentMessage) => TurnItem[];
+
+/** A message may hold all that an agent does for an hour, and only one of its parts grows. */
+function makePartReader(): PartReader {
+  const made = new WeakMap<AgentPart, { createdAt: number; isTrace: boolean; items: TurnItem[] }>();
+  return (part, { createdAt, visibility }) => {
+    const isTrace = visibility === 'working_trace';
+    const known = made.get(part);
+    if (known?.createdAt === createdAt && known.isTrace === isTrace) return known.items;
+    const items = itemOf(isTrace ? asThought(part) : part, createdAt);
+    made.set(part, { createdAt, isTrace, items });
+    return items;
+  };
+}
+
+function itemsOf(message: AgentMessage, itemsOfPart: PartReader): TurnItem[] {
   const drawn = new Set(message.parts.flatMap(part => (part.type === 'text' ? [...part.text.matchAll(DRAWN)].map(([, source = '']) => pictureName(source)) : [])));
   // The pictures that an answer speaks of stand below it as files too.
   const parts = drawn.size ? message.parts.filter(part => part.type !== 'file' || !drawn.has(pictureName(part.url))) : message.parts;
-  const items = parts.flatMap(part => itemOf(message.visibility === 'working_trace' ? asThought(part) : part, message.createdAt));
+  const items = parts.flatMap(part => itemsOfPart(part, message));
   return message.error ? [...items, { id: `${message.id}-error`, time: message.completedAt ?? message.createdAt, kind: 'error', text: message.error }] : items;
 }
 

@@ -1,16 +1,13 @@
 import { memo, useMemo, useRef, useState, type CSSProperties, type ReactNode } from 'react';
 import { Virtualizer } from 'virtua';
-import type { Piece } from '../code/highlight.tsx';
-import { useHighlighter } from '../code/use-highlighter.ts';
+import { piecesByLine, type Piece } from '../code/pieces.ts';
+import { usePieces } from '../code/use-pieces.ts';
 import { diffRows, indentOf, linesOf, type DiffRow, type Range, type SideLine, type Sides } from './diff-lines.ts';
 import { foldedRows, type DiffItem } from './diff-sections.ts';
 
 export type DiffLayout = 'unified' | 'split';
 
-/** Colours of longer texts would hold up the page. */
-const MOST_COLOURED = 150_000;
-
-type Colours = readonly Piece[][] | undefined;
+type Colours = readonly Piece[][];
 
 /** What differs between two texts, in one column or side by side. */
 export const DiffView = memo(function DiffView({ sides, language, layout }: { sides: Sides; language: string; layout: DiffLayout }) {
@@ -46,7 +43,7 @@ function Line({ line, kind, colours }: { line: SideLine | undefined; kind: keyof
   if (!line) return <div className="void" />;
   const indent = /^[ \t]*/.exec(line.text)?.[0].length ?? 0;
   const style: CSSProperties & Record<`--${string}`, number> = { '--in': indentOf(line.text) };
-  return <div className={kind}><i>{line.number}</i><s>{SIGNS[kind]}</s><code style={style}>{draw(line, indent, colours?.[line.at])}</code></div>;
+  return <div className={kind}><i>{line.number}</i><s>{SIGNS[kind]}</s><code style={style}>{draw(line, indent, colours[line.at])}</code></div>;
 }
 
 /** The line after its indentation, each piece in its colour and the changed words marked. */
@@ -91,6 +88,6 @@ function inOneColumn(items: readonly DiffItem[]): DiffItem[] {
 }
 
 function useColours(text: string | undefined, language: string): Colours {
-  const highlighter = useHighlighter();
-  return useMemo(() => (highlighter && text && text.length < MOST_COLOURED ? highlighter.highlightLines(linesOf(text).join('\n'), language) : undefined), [highlighter, text, language]);
+  const pieces = usePieces(useMemo(() => (text ? linesOf(text).join('\n') : ''), [text]), language);
+  return useMemo(() => piecesByLine(pieces), [pieces]);
 }

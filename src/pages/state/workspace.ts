@@ -4,6 +4,7 @@ import type { NotificationClick } from '../../lib/types/notification.ts';
 import { INBOX_PROJECT_ID, type Thread, type ThreadAddress, type ThreadSettings } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
+import { Highlighter } from '../code/highlighter.ts';
 import { followAppearance } from './appearance.ts';
 import { ModelCatalogs, selectModel } from './catalogs.ts';
 import { CitedFiles } from './cited-files.ts';
@@ -46,9 +47,11 @@ export class Workspace {
   readonly asked = new Store<Asked | null>(null);
   /** Whether the reader is asked for a repository to clone. */
   readonly asksForClone = new Store(false);
+  readonly asksForNewProject = new Store(false);
   /** The address that was cloned last, until that has worked. */
   readonly cloneAddress = new Store('');
   readonly notices = new Notices();
+  readonly highlighter = new Highlighter();
   readonly navigation: Navigation;
   readonly settings: Settings;
   readonly projects: Projects;
@@ -147,6 +150,7 @@ export class Workspace {
   async openNews({ projectId, threadId, temporaryChatId }: NotificationClick): Promise<void> {
     await this.openFrom(projectId, threadId);
     if (temporaryChatId) this.navigation.openDock('aside');
+    else if (this.threads.get(threadId)?.status === 'awaiting_approval') this.navigation.openWaiting(threadId);
   }
 
   /** Opens a thread that may not be in the lists yet. */
@@ -160,7 +164,7 @@ export class Workspace {
   }
 
   /** Opens a found thread, where a message was found at the turn it belongs to. */
-  async openFound({ thread, timestamp }: ThreadHit): Promise<void> {
+  async openFound({ thread, timestamp, query = '' }: ThreadHit): Promise<void> {
     await this.openFrom(thread.projectId, thread.id);
     const conversation = this.open.get()?.conversation;
     if (timestamp === undefined || conversation?.threadId !== thread.id) return;
@@ -168,8 +172,16 @@ export class Workspace {
       const asked = await this.api.invoke('thread:loadUserMessages', thread.projectId, thread.id);
       const turn = asked.findLast(({ createdAt }) => createdAt <= timestamp);
       await once(conversation.load, ({ state }) => state !== 'loading');
-      if (turn) await conversation.goTo(turn.id);
+      if (!turn) return;
+      this.navigation.sought.set(query);
+      await conversation.goTo(turn.id);
     });
+  }
+
+  /** Its commits, files and commands, and what it has used. */
+  showWholeThread(): void {
+    this.navigation.openDock('changes');
+    this.open.get()?.changes.whole.set(true);
   }
 
   /** Copies a thread, into another project if one is named, and opens the copy. */

@@ -1,5 +1,5 @@
 import { common, createLowlight } from 'lowlight';
-import type { ReactNode } from 'react';
+import type { Piece, Source } from './pieces.ts';
 
 const lowlight = createLowlight(common);
 
@@ -10,31 +10,11 @@ const KINDS: Record<string, string> = {
   'hljs-number': 'num', 'hljs-deletion': 'num', 'hljs-comment': 'rem', 'hljs-quote': 'rem',
 };
 
-/** Some words of a line, and what kind they are. */
-export interface Piece {
-  text: string;
-  kind?: string;
-}
-
 type Node = ReturnType<typeof lowlight.highlight>['children'][number];
 
-export function highlight(text: string, language: string): ReactNode {
-  return piecesOf(text, language).map((piece, index) => (piece.kind ? <span key={index} className={piece.kind}>{piece.text}</span> : piece.text));
-}
+addEventListener('message', ({ data }: MessageEvent<Source>) => postMessage(piecesOf(data)));
 
-/** The pieces of each line; words that run over several lines, such as comments, are cut at their ends. */
-export function highlightLines(text: string, language: string): Piece[][] {
-  const lines: Piece[][] = [[]];
-  for (const piece of piecesOf(text, language)) {
-    for (const [index, part] of piece.text.split('\n').entries()) {
-      if (index) lines.push([]);
-      if (part) lines.at(-1)?.push({ ...piece, text: part });
-    }
-  }
-  return lines;
-}
-
-function piecesOf(text: string, language: string): Piece[] {
+function piecesOf({ text, language }: Source): Piece[] {
   const name = language.toLowerCase().split(/[\s,{]/, 1)[0] ?? '';
   return lowlight.registered(name) ? lowlight.highlight(name, text).children.flatMap(node => flatten(node)) : [{ text }];
 }

@@ -1,0 +1,24 @@
+import { marked, type Token } from 'marked';
+
+/** What is added can still join the last block to the one before it, as the next item of a list does. */
+const OPEN_BLOCKS = 2;
+
+/** Reads a text that grows, each time only from where more words can change its meaning. */
+export function makeBlockReader(): (text: string) => Token[] {
+  let settled: Token[] = [];
+  let settledText = '';
+  return text => {
+    let tokens = text.startsWith(settledText) ? [...settled, ...marked.lexer(text.slice(settledText.length))] : undefined;
+    // The address of a link may be given anywhere in the text.
+    if (!tokens || (settled.length && tokens.some(isAddress))) tokens = marked.lexer(text);
+    settled = tokens.some(isAddress) ? [] : tokens.slice(0, firstOpen(tokens));
+    settledText = settled.map(token => token.raw).join('');
+    return tokens;
+  };
+}
+
+const isAddress = (token: Token): boolean => token.type === 'def';
+
+function firstOpen(tokens: readonly Token[]): number {
+  return tokens.flatMap((token, index) => (token.type === 'space' ? [] : [index])).at(-OPEN_BLOCKS) ?? 0;
+}
