@@ -9,6 +9,7 @@ import { followOpenedPaths } from './state/opened-paths.ts';
 import { followTerminalKeys } from './state/terminal-keys.ts';
 import { Workspace, WorkspaceProvider } from './state/workspace.ts';
 import { FaultGuard } from './ui/fault-guard.tsx';
+import { warmUp } from './warm-up.ts';
 import './styles/index.css';
 
 declare const api: PageApi;
@@ -25,7 +26,7 @@ followAlerts(workspace);
 followCloseKey(workspace);
 followTerminalKeys(workspace);
 followOpenedPaths(workspace);
-void workspace.load();
+void workspace.load().then(() => warmUp(api));
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place to draw in.');

@@ -45,16 +45,17 @@ class SortedLines {
   readonly #text: string;
 
   constructor(text: string) {
-    this.#text = `\n${text}\n`;
+    this.#text = text;
   }
 
   has(wanted: string): boolean {
     const text = this.#text;
-    // Both stand on line breaks.
-    let [low, high] = [0, text.length - 1];
+    // Both stand on line breaks, or just outside the text.
+    let [low, high] = [-1, text.length];
     while (low < high) {
-      const before = text.lastIndexOf('\n', (low + high) >>> 1);
-      const after = text.indexOf('\n', before + 1);
+      const before = text.lastIndexOf('\n', (low + high) >> 1);
+      const next = text.indexOf('\n', before + 1);
+      const after = next < 0 ? text.length : next;
       const line = text.slice(before + 1, after);
       if (line === wanted) return true;
       if (line < wanted) low = after;

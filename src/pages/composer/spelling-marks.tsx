@@ -1,7 +1,9 @@
 import { Menu as BaseMenu } from '@base-ui/react/menu';
-import { useEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+import { memo, useEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
 import { misspelled, type WordPlace } from './spelling.ts';
+
+type Field = RefObject<HTMLTextAreaElement | null>;
 
 interface Asked extends WordPlace {
   suggestions: string[];
@@ -9,7 +11,7 @@ interface Asked extends WordPlace {
 }
 
 /** Lines below the words of a text field that look wrong; a right click on one offers others. */
-export function SpellingMarks({ field, value, cursor }: { field: RefObject<HTMLTextAreaElement | null>; value: string; cursor: number | null }) {
+export function SpellingMarks({ field, value, cursor }: { field: Field; value: string; cursor: number | null }) {
   const { spellcheck } = useWorkspace().api;
   const marks = useRef<HTMLDivElement>(null);
   const [asked, setAsked] = useState<Asked | null>(null);
@@ -37,6 +39,15 @@ export function SpellingMarks({ field, value, cursor }: { field: RefObject<HTMLT
     return () => { text.removeEventListener('scroll', follow); text.removeEventListener('contextmenu', ask); };
   }, [field, spellcheck, value]);
 
+  return (
+    <>
+      {wrong.length > 0 && <div className="spelling" aria-hidden="true"><div ref={marks}>{marked(value, wrong)}</div></div>}
+      <SpellingMenu field={field} asked={asked} onClose={setAsked} />
+    </>
+  );
+}
+
+const SpellingMenu = memo(function SpellingMenu({ field, asked, onClose }: { field: Field; asked: Asked | null; onClose: (asked: null) => void }) {
   const take = (word: string) => {
     const text = field.current;
     if (!text || !asked) return;
@@ -46,18 +57,15 @@ export function SpellingMarks({ field, value, cursor }: { field: RefObject<HTMLT
     document.execCommand('insertText', false, word);
   };
   return (
-    <>
-      {wrong.length > 0 && <div className="spelling" aria-hidden="true"><div ref={marks}>{marked(value, wrong)}</div></div>}
-      <BaseMenu.Root open={asked !== null} onOpenChange={open => { if (!open) setAsked(null); }} modal={false}>
-        <BaseMenu.Portal>
-          <BaseMenu.Positioner className="floating" anchor={asked && { getBoundingClientRect: () => asked.at }} align="start" side="top" sideOffset={12}>
-            <BaseMenu.Popup className="menu" aria-label="Spelling">{asked?.suggestions.map(word => <BaseMenu.Item key={word} className="entry" onClick={() => take(word)}>{word}</BaseMenu.Item>)}</BaseMenu.Popup>
-          </BaseMenu.Positioner>
-        </BaseMenu.Portal>
-      </BaseMenu.Root>
-    </>
+    <BaseMenu.Root open={asked !== null} onOpenChange={open => { if (!open) onClose(null); }} modal={false}>
+      <BaseMenu.Portal>
+        <BaseMenu.Positioner className="floating" anchor={asked && { getBoundingClientRect: () => asked.at }} align="start" side="top" sideOffset={12}>
+          <BaseMenu.Popup className="menu" aria-label="Spelling">{asked?.suggestions.map(word => <BaseMenu.Item key={word} className="entry" onClick={() => take(word)}>{word}</BaseMenu.Item>)}</BaseMenu.Popup>
+        </BaseMenu.Positioner>
+      </BaseMenu.Portal>
+    </BaseMenu.Root>
   );
-}
+});
 
 function marked(text: string, wrong: readonly WordPlace[]): ReactNode[] {
   return [...wrong.flatMap(({ from, word }, index) => [text.slice(wrong[index - 1]?.to ?? 0, from), <u key={from}>{word}</u>]), text.slice(wrong.at(-1)?.to ?? 0)];

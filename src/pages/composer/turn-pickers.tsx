@@ -3,6 +3,7 @@ import type { PermissionLevel } from '../../lib/permission-level.ts';
 import { INBOX_PROJECT_ID, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
 import { findModel, selectModel } from '../state/catalogs.ts';
 import { selectionOf, settingsOf } from '../state/profiles.ts';
+import { saysTheSame } from '../state/says-the-same.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
@@ -30,7 +31,7 @@ export const TurnPickers = memo(function TurnPickers({ thread }: { thread: Threa
       {isChat && <Pick label="Files" choices={FILES} value={settings.fileSystemMode ? 'all' : 'attached'} onChange={files => change({ ...settings, fileSystemMode: files === 'all' })} />}
     </>
   );
-});
+}, (before, now) => before.thread.id === now.thread.id && saysTheSame(before.thread.settings, now.thread.settings));
 
 export function SettingsPickers({ settings, onChange: change, onModel, isConfined = false }: {
   settings: ThreadSettings;

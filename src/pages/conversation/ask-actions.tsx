@@ -1,24 +1,40 @@
 import { Ellipsis } from 'lucide-react';
+import { useCallback, useLayoutEffect, useRef } from 'react';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { FilePart } from '../../lib/types/agent-message.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { isEmpty, type Draft } from '../state/drafts.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import type { Ask, Turn } from './turns.ts';
-import { useOpenThread } from './use-open-thread.ts';
 
 /** As much of an answer as stands above a reply to it. */
 const QUOTE_LENGTH = 500;
 
+const MORE = <button type="button" className="icon" aria-label="More for this message" title="More"><Ellipsis className="i" /></button>;
+
+type AskedTurn = Turn & { ask: Ask };
+
 /** What can be done with a message of the person's and all that followed it. */
-export function AskActions({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask']> } }) {
+export function AskActions({ turn }: { turn: AskedTurn }) {
   const workspace = useWorkspace();
+  const busy = useSelected(workspace.threads.all, () => isBusy(workspace.openThread()));
+  // The turn changes with every word of its answer, and only an open menu needs to know.
+  const newest = useRef(turn);
+  useLayoutEffect(() => { newest.current = turn; });
+  const entries = useCallback(() => entriesOf(workspace, newest.current, busy), [workspace, busy]);
+  return <Menu entries={entries} trigger={MORE} />;
+}
+
+const isBusy = (thread: Thread | undefined): boolean => !thread || isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval' || thread.userInputLocked;
+
+function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEntry[] {
   const { drafts, harnesses, notices, threads } = workspace;
-  const thread = useOpenThread();
+  const thread = workspace.openThread();
   const conversation = workspace.open.get()?.conversation;
-  if (!thread || !conversation) return null;
+  if (!thread || !conversation) return [];
   const { message, text } = turn.ask;
-  const busy = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval' || thread.userInputLocked;
   const again: Draft = { ...draftOf(turn.ask), replaces: message.id };
   const said = turn.items.flatMap(item => (item.kind === 'text' ? [item.text] : []));
   const answer = said.join('\n\n');
@@ -46,7 +62,7 @@ export function AskActions({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask
     await workspace.api.invoke('agent:deleteMessages', thread.projectId, thread.id, message.id, mode);
     await conversation.read();
   };
-  const entries: MenuEntry[] = [
+  return [
     { label: 'Copy the message', run: () => copy(text) },
     { label: 'Copy the answer', disabled: !answer, run: () => copy(answer) },
     { label: 'Reply to the answer', disabled: !answer || thread.userInputLocked, run: reply },
@@ -57,7 +73,6 @@ export function AskActions({ turn }: { turn: Turn & { ask: NonNullable<Turn['ask
     remove('Delete only this', 'This message and its answer go for good.', () => removeTurns('single')),
     remove('Delete up to here', 'This message, its answer and everything before them go for good.', () => removeTurns('up')),
   ];
-  return <Menu entries={entries} trigger={<button type="button" className="icon" aria-label="More for this message" title="More"><Ellipsis className="i" /></button>} />;
 }
 
 /** The message as it was before it was sent. */

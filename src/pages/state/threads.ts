@@ -5,6 +5,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { INBOX_PROJECT_ID, type CreateThreadInput, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
+import { saysTheSame } from './says-the-same.ts';
 import { sliceOf } from './scope-slices.ts';
 import { Store } from './store.ts';
 
@@ -73,9 +74,11 @@ export class Threads {
   }
 
   put(threads: readonly Thread[]): void {
-    if (!threads.length) return;
+    // A change comes twice, as the answer to whoever made it and as news for all.
+    const changed = threads.filter(thread => !saysTheSame(this.get(thread.id), thread));
+    if (!changed.length) return;
     const next = new Map(this.all.get());
-    for (const thread of threads) {
+    for (const thread of changed) {
       if (thread.archived) {
         next.delete(thread.id);
         continue;

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { prepareSearch, searchThreads, type ThreadHit } from '../state/thread-search.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
@@ -23,9 +23,9 @@ export function useThreadSearch(projectId: string) {
     return () => { current = false; clearTimeout(timer); };
   }, [query, projectId, api, threads, notices]);
 
-  const open = () => {
+  const open = useCallback(() => {
     setText(now => now ?? '');
     prepareSearch(api);
-  };
+  }, [api]);
   return { text, found: found?.query === query ? found.hits : null, active: query !== '', open, change: setText, close: () => setText(null) };
 }

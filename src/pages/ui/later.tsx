@@ -17,8 +17,10 @@ export function later<Props extends object>(load: () => Promise<ComponentType<Pr
 
 /** Fetches every such part, one after the other, while the reader has no need of the page. */
 export async function fetchLaterParts(): Promise<void> {
-  for (const fetchPart of waiting.splice(0)) {
-    await new Promise(resolve => requestIdleCallback(resolve));
-    await fetchPart();
-  }
+  for (const fetchPart of waiting.splice(0)) await whileIdle(fetchPart);
+}
+
+export async function whileIdle(work: () => unknown): Promise<void> {
+  await new Promise(resolve => requestIdleCallback(resolve));
+  await work();
 }

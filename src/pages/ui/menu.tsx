@@ -1,7 +1,7 @@
 import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu';
 import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { ChevronRight } from 'lucide-react';
-import type { ReactElement, ReactNode } from 'react';
+import { memo, type ReactElement, type ReactNode } from 'react';
 import { Mark } from './mark.tsx';
 import { Keys } from './keys.tsx';
 
@@ -48,7 +48,7 @@ function Submenu({ label, entries }: { label: string; entries: readonly MenuEntr
 }
 
 /** A button that opens a list of things to do. `trigger` is the button itself. */
-export function Menu({ trigger, entries, align = 'end' }: { trigger: ReactElement; entries: EntryList; align?: 'start' | 'end' }) {
+export const Menu = memo(function Menu({ trigger, entries, align = 'end' }: { trigger: ReactElement; entries: EntryList; align?: 'start' | 'end' }) {
   return (
     <BaseMenu.Root modal={false}>
       <BaseMenu.Trigger render={trigger} />
@@ -59,7 +59,7 @@ export function Menu({ trigger, entries, align = 'end' }: { trigger: ReactElemen
       </BaseMenu.Portal>
     </BaseMenu.Root>
   );
-}
+});
 
 /** The same list at the pointer, or at the element when the keyboard asks for it. */
 export function ContextMenu({ children, entries }: { children: ReactElement; entries: EntryList }) {
