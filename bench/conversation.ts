@@ -1,10 +1,11 @@
 // How long a word takes from the agent's model to the screen, a message from the composer to the model, and what twenty conversations at once cost the window and the main process.
 import { setTimeout as pause } from 'node:timers/promises';
-import type { CDPSession, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
 import { ModelServer } from '../test/support/model-server.ts';
 import { printFigures } from './figures.ts';
 import { MainProcess } from './support/main-process.ts';
+import { printFrames, workClockOf } from './support/window.ts';
 
 const WORDS = 200;
 const MESSAGES = 5;
@@ -51,12 +52,6 @@ function watchFrames(page: Page, duration: number): Promise<number[]> {
     }
     return frames;
   }, duration);
-}
-
-/** How long the page's own thread has worked; other programs hardly change it. */
-async function pageSeconds(client: CDPSession): Promise<number> {
-  const { metrics } = await client.send('Performance.getMetrics');
-  return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN;
 }
 
 await using model = await ModelServer.start();
@@ -114,13 +109,12 @@ await page.getByRole('button', { name: `Stream ${THREADS - 1}` }).click();
 await page.getByRole('region', { name: 'Conversation' }).getByText(/word9\b/).waitFor();
 const main = await MainProcess.open(app);
 await main.evaluate("globalThis.delays = process.getBuiltinModule('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 }); delays.enable()");
-const client = await page.context().newCDPSession(page);
-await client.send('Performance.enable', { timeDomain: 'threadTicks' });
-const before = [main.cpuSeconds(), await pageSeconds(client)] as const;
+const pageWorked = await workClockOf(page);
+const before = [main.cpuSeconds(), await pageWorked()] as const;
 const frames = await watchFrames(page, MEASURED_MS);
-const [mainWork, pageWork] = [main.cpuSeconds() - before[0], await pageSeconds(client) - before[1]];
+const [mainWork, pageWork] = [main.cpuSeconds() - before[0], (await pageWorked() - before[1]) / 1_000];
 const [delay, worstDelay] = await main.evaluate('[delays.percentile(99) / 1e6, delays.max / 1e6]') as [number, number];
-printFigures(`frames while ${THREADS} conversations stream`, frames, 'ms', 1);
+printFrames(`frames while ${THREADS} conversations stream`, frames);
 for (const [name, seconds] of [['main process meanwhile', mainWork], ['page meanwhile', pageWork]] as const) {
   console.log(name.padEnd(44), `${((seconds / MEASURED_MS) * 100_000).toFixed(0)} % of a core`);
 }

@@ -2,13 +2,12 @@
 import type { Page } from 'playwright-core';
 import { PageHost } from '../test/pages/open-pages.ts';
 import { printFigures } from './figures.ts';
+import { printFrames, printTyping } from './support/window.ts';
 
 const MESSAGES = 10_000;
 const OPENINGS = 10;
 const VISITS = 100;
-const KEYS = 100;
 const TOKENS_PER_SECOND = 200;
-const STREAM_SECONDS = 5;
 
 const threads = (page: Page) => page.getByRole('navigation', { name: 'Threads' });
 
@@ -54,41 +53,45 @@ async function memoryAfter(page: Page, visits: number): Promise<number> {
   return usedSize / 1_048_576;
 }
 
-/** From each key to the frame that shows it. */
-async function typeKeys(page: Page): Promise<number[]> {
-  const composer = page.getByRole('textbox', { name: 'Message' });
-  await composer.focus();
-  await page.evaluate(() => {
-    const took: number[] = [];
-    Object.assign(globalThis, { took });
-    document.querySelector('.composer textarea')?.addEventListener('keydown', event => { requestAnimationFrame(() => setTimeout(() => took.push(performance.now() - event.timeStamp))); });
-  });
-  for (let key = 0; key < KEYS; key += 1) await page.keyboard.press('a', { delay: 10 });
-  return page.evaluate(() => (globalThis as unknown as { took: number[] }).took);
+/** Prose, a list, a table and a long piece of code, cut where a model would cut them. */
+function longAnswer(): string[] {
+  const times = (count: number, line: (index: number) => string): string => Array.from({ length: count }, (_, index) => line(index)).join('');
+  const prose = times(12, at => `${times(40, index => (index % 13 === 12 ? `\`name${index}\` ` : `word${at}${index} `))}end.\n\n`);
+  const list = times(30, at => `- **Point ${at}** says a few words of its own\n`);
+  const table = `| File | Lines | Note |\n|---|--:|---|\n${times(30, at => `| file${at} | ${at * 7} | a few words |\n`)}`;
+  const code = times(100, at => `export function step${at}(value: string): number {\n  return value.length + ${at}; // counts 'letters'\n}\n`);
+  return `${prose}${list}\n${table}\n\`\`\`ts\n${code}\`\`\`\n\n${prose}`.match(/\S+\s*/g) ?? [];
 }
 
-/** Words come as fast as the fastest models write; each frame should be ready in time, and the end should stay in view. */
-function stream(page: Page): Promise<{ frames: number[]; jumps: number }> {
-  return page.evaluate(async ([perSecond, seconds]) => {
-    const sessionId = 'session-retries';
-    const part = (text: string) => standIn.emit('agent:event', { type: 'message.part.updated', sessionId, part: { type: 'text', id: 'stream', messageID: 'streamed', text } });
-    part('');
+/** Words come as fast as the fastest models write. The end should stay in view, or for a reader who went back, the line that is read. */
+function stream(page: Page, readsBack: boolean): Promise<{ frames: number[]; jumps: number }> {
+  return page.evaluate(async ([words, perSecond, isBack]) => {
+    const frame = () => new Promise<number>(resolve => requestAnimationFrame(resolve));
+    const [sessionId, messageId, partId] = ['session-retries', 'streamed', `stream-${isBack}`];
     const scroller = document.querySelector('main .scroll');
+    if (!scroller) throw new Error('No conversation is open.');
+    if (isBack) {
+      scroller.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));
+      scroller.scrollTop -= 300;
+    }
+    const line = [...scroller.querySelectorAll('p')].at(-4);
+    const place = () => (isBack ? line?.getBoundingClientRect().top ?? Number.NaN : scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight);
+    standIn.emit('agent:event', { type: 'message.part.updated', sessionId, part: { type: 'text', id: partId, messageID: messageId, text: '' } });
     const frames: number[] = [];
-    let [written, jumps, last] = [0, 0, performance.now()];
-    const began = last;
-    while (last - began < seconds * 1_000) {
-      await new Promise(resolve => requestAnimationFrame(resolve));
-      const now = performance.now();
+    const began = await frame();
+    const wanted = isBack ? place() : 0;
+    let jumps = 0;
+    for (let [written, last] = [0, began]; written < words.length;) {
+      const now = await frame();
       frames.push(now - last);
       last = now;
-      if (scroller && scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight > 2) jumps += 1;
-      for (; written < ((now - began) / 1_000) * perSecond; written += 1) {
-        standIn.emit('agent:event', { type: 'message.part.delta', sessionId, messageId: 'streamed', partId: 'stream', field: 'text', delta: written % 40 === 39 ? 'end.\n\n' : `word${written} ` });
+      if (!(Math.abs(place() - wanted) <= 2)) jumps += 1;
+      for (; written < Math.min(words.length, ((now - began) / 1_000) * perSecond); written += 1) {
+        standIn.emit('agent:event', { type: 'message.part.delta', sessionId, messageId, partId, field: 'text', delta: words[written] ?? '' });
       }
     }
     return { frames, jumps };
-  }, [TOKENS_PER_SECOND, STREAM_SECONDS] as const);
+  }, [longAnswer(), TOKENS_PER_SECOND, readsBack] as const);
 }
 
 /** From the click on a folder to its files, and the frames while somebody scrolls through them. */
@@ -126,12 +129,14 @@ for (let opening = 0; opening < OPENINGS; opening += 1) {
   openings.push(await openThread(page, 'Upgrade Fastify', `Question ${MESSAGES - 2}`));
 }
 printFigures(`open a thread of ${MESSAGES} messages`, openings);
-printFigures('key to its echo', await typeKeys(page), 'ms', 1);
+await printTyping(page);
 await threads(page).getByRole('button', { name: 'Stop sending accepted' }).click();
 await page.getByText('and then', { exact: false }).first().waitFor();
-const { frames, jumps } = await stream(page);
-printFigures(`frames at ${TOKENS_PER_SECOND} words a second`, frames, 'ms', 1);
-console.log('frames in which the end was out of view'.padEnd(44), `       ${jumps}`);
+for (const readsBack of [false, true]) {
+  const { frames, jumps } = await stream(page, readsBack);
+  printFrames(`frames at ${TOKENS_PER_SECOND} words a second${readsBack ? ', reading back' : ''}`, frames);
+  console.log((readsBack ? '  the line being read moved' : '  the end was out of view').padEnd(44), String(jumps).padStart(13));
+}
 await page.getByRole('tab', { name: 'Files' }).click();
 await page.getByRole('treeitem', { name: 'fixtures' }).waitFor();
 const folder = await openHugeFolder(page);

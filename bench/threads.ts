@@ -5,13 +5,13 @@ import type { Page } from 'playwright-core';
 import { RunningApp, TestHome } from '../test/running-app.ts';
 import { printFigures } from './figures.ts';
 import { storeThreads } from './support/stored-threads.ts';
+import { printTyping } from './support/window.ts';
 
 const THREADS = 1_000;
 const LONG = 10_000;
 const SHORT = 80;
 const OPENINGS = 12;
 const PAGES_BACK = 100;
-const WRITTEN = 'asentencethatsomebodywrites';
 
 /** From the click to the painted frame with the end of the conversation. */
 function openThread(page: Page, title: string): Promise<number> {
@@ -53,17 +53,6 @@ function readBack(page: Page): Promise<{ frames: number[]; jumps: number }> {
   }, PAGES_BACK);
 }
 
-async function typeKeys(page: Page): Promise<number[]> {
-  await page.getByRole('textbox', { name: 'Message' }).focus();
-  await page.evaluate(() => {
-    const took: number[] = [];
-    Object.assign(globalThis, { took });
-    addEventListener('keydown', (event) => { requestAnimationFrame(() => setTimeout(() => took.push(performance.now() - event.timeStamp))); }, true);
-  });
-  for (const key of WRITTEN) await page.keyboard.press(key, { delay: 20 });
-  return page.evaluate(() => (globalThis as unknown as { took: number[] }).took);
-}
-
 const memoryOf = (pid = 0): number => Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) / 1_024;
 
 using home = new TestHome();
@@ -91,4 +80,4 @@ for (const title of ['Long', 'One long answer']) {
   const { frames, jumps } = await readBack(page);
   printFigures(`a frame while reading back, ${jumps} jumps`, frames);
 }
-printFigures('a key to its painted frame', await typeKeys(page));
+await printTyping(page);

@@ -1,0 +1,47 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { printFigures } from '../figures.ts';
+
+const WRITTEN = 'Somebody writes a sentense with a slip in it, and goes on until the line is full and the field has to grow by another one.';
+/** Between the keys of a very fast typist. */
+const KEY_GAP_MS = 60;
+const FRAME_MS = 1_000 / 60;
+
+/** Tells how long the page's own thread has worked so far, in milliseconds; other programs hardly change it. */
+export async function workClockOf(page: Page): Promise<() => Promise<number>> {
+  const client = await page.context().newCDPSession(page);
+  await client.send('Performance.enable', { timeDomain: 'threadTicks' });
+  return async () => {
+    const { metrics } = await client.send('Performance.getMetrics');
+    return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN) * 1_000;
+  };
+}
+
+/** Writes into the composer. The way to the screen includes the wait for its next frame, which alone can take 16.7 ms; the work is all that the page does from one key to the next. */
+export async function printTyping(page: Page): Promise<void> {
+  await page.getByRole('textbox', { name: 'Message' }).focus();
+  const toScreen = await page.evaluateHandle(() => {
+    const took: number[] = [];
+    // A timer would wait behind further keys.
+    const afterPaint = (note: () => void) => requestAnimationFrame(() => void scheduler.postTask(note, { priority: 'user-blocking' }));
+    addEventListener('keydown', (event) => afterPaint(() => took.push(performance.now() - event.timeStamp)), true);
+    return took;
+  });
+  const worked = await workClockOf(page);
+  const work: number[] = [];
+  for (const key of WRITTEN) {
+    const before = await worked();
+    await page.keyboard.press(key);
+    await pause(KEY_GAP_MS);
+    work.push(await worked() - before);
+  }
+  printFigures('the page\'s work for a key', work, 'ms', 1);
+  printFigures('a key to its painted frame', await toScreen.jsonValue(), 'ms', 1);
+}
+
+/** `gaps` lie between the times at which the screen asked for frames. */
+export function printFrames(name: string, gaps: readonly number[]): void {
+  const dropped = gaps.reduce((sum, gap) => sum + Math.max(0, Math.round(gap / FRAME_MS) - 1), 0);
+  printFigures(name, gaps, 'ms', 1);
+  console.log('  dropped'.padEnd(44), `${String(dropped).padStart(13)} of ${gaps.length + dropped}`);
+}
