@@ -30,6 +30,8 @@ const EXIT_TIMEOUT_MS = 5_000;
 const LAST_WORDS_MS = 250;
 /** Outside of its plan mode Codex asks structured questions only when told that it may. */
 const CODEX_DEFAULT_QUESTION_CONFIG = 'features.default_mode_request_user_input=true';
+/** Newer releases keep no task list unless they are given its tool. */
+const CODEX_TASK_LIST_CONFIG = 'tools.update_plan.enabled=true';
 /** One server that hangs at its start must not hold up every project. */
 const codexStartupQueue = new OneShotSpawnGate(3);
 
@@ -65,7 +67,8 @@ export class CodexDriverRuntime {
     const { units } = this.#driver;
     const overlay = await units.catalog.customProviderOverlay();
     const args = [
-      ...overlay.args, 'app-server', '-c', CODEX_DEFAULT_QUESTION_CONFIG, ...await units.panels.computerUseConfigArgs(), '--listen', 'stdio://',
+      ...overlay.args, 'app-server', '-c', CODEX_DEFAULT_QUESTION_CONFIG, '-c', CODEX_TASK_LIST_CONFIG,
+      ...await units.panels.computerUseConfigArgs(), '--listen', 'stdio://',
     ];
     const env = { ...await this.#driver.processEnvironment(), ...overlay.env };
     const child = await startHarnessProcess(await prepareHarnessInvocation('codex', args, { cwd: projectPath, env }), this.#base.name);
