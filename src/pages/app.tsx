@@ -6,6 +6,7 @@ import { FilesWide } from './files/files-panel.tsx';
 import { useOpenFolder } from './files/use-open-folder.ts';
 import { CloneDialog } from './first-start/clone-dialog.tsx';
 import { FirstStart } from './first-start/first-start.tsx';
+import { NewProjectDialog } from './first-start/new-project-dialog.tsx';
 import { Palette } from './palette/palette.tsx';
 import { AgentConfirmation } from './scopes/agent-confirmation.tsx';
 import type { OpenThread } from './state/open-thread.ts';
@@ -44,6 +45,7 @@ export function App() {
       <CloseQuestion />
       <AgentConfirmation />
       <CloneDialog />
+      <NewProjectDialog />
       <HandoffDialog />
       {asked && <Confirm title={asked.title} confirm={asked.confirm} onAnswer={yes => { workspace.asked.set(null); if (yes) asked.run(); }}>{asked.text}</Confirm>}
     </div>

@@ -25,10 +25,11 @@ export function FirstStart() {
       <main className="first">
         <section className="start">
           <h1>Open a folder to&nbsp;start</h1>
-          <p>Any folder works. In a git repository you also get branches, pull requests and a separate work tree for each thread.</p>
+          <p>Any folder works. In a git repository you also get branches, and separate work trees for threads that must not disturb each other.</p>
           <div className="answers">
             <button type="button" className="primary big" onClick={() => void workspace.openFolder()}>Open a folder<kbd>{keys('open-folder')}</kbd></button>
             <button type="button" className="plain big" onClick={() => workspace.asksForClone.set(true)}>Clone a repository</button>
+            <button type="button" className="plain big" onClick={() => workspace.asksForNewProject.set(true)}>New project</button>
             <button type="button" className="plain big" onClick={() => void workspace.newChat()}>New chat</button>
           </div>
           <p className="fact">Or drop a folder anywhere in this window.</p>

@@ -18,7 +18,9 @@ export async function cloneRepository(workspace: Workspace, url: string, folder:
   return true;
 }
 
-export function cloneTarget(folder: string, url: string): string {
+export const cloneTarget = (folder: string, url: string): string => pathBelow(folder, deriveRepoNameFromUrl(url));
+
+export function pathBelow(folder: string, name: string): string {
   const separator = folder.includes('\\') ? '\\' : '/';
-  return `${folder.replace(/[\\/]+$/, '')}${separator}${deriveRepoNameFromUrl(url)}`;
+  return `${folder.replace(/[\\/]+$/, '')}${separator}${name}`;
 }

@@ -1,8 +1,9 @@
-import { MessageSquarePlus, Plus, Search, Settings, StickyNote } from 'lucide-react';
+import { FolderPlus, MessageSquarePlus, Plus, Search, Settings, StickyNote } from 'lucide-react';
 import { StickyStrip } from '../notes/sticky-strip.tsx';
 import { useSelected, useStore } from '../state/store.ts';
 import { countBusy, countWaiting, hasChats } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { Menu } from '../ui/menu.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
@@ -50,6 +51,11 @@ export function ThreadList() {
       <AccountLimits />
       <footer>
         <button type="button" className="busy fact" title="What needs you, rests or is at work" onClick={() => workspace.navigation.toggleRail()}>{busy ? `${busy} ${busy === 1 ? 'agent' : 'agents'} at work` : 'No agent at work'}</button><span className="push" />
+        <Menu trigger={<button type="button" className="icon" aria-label="Add a project" title="Add a project"><FolderPlus className="i" /></button>} entries={[
+          { label: 'Open a folder', keys: keys('open-folder'), run: () => void workspace.openFolder() },
+          { label: 'Clone a repository', run: () => workspace.asksForClone.set(true) },
+          { label: 'New project', run: () => workspace.asksForNewProject.set(true) },
+        ]} />
         <button type="button" className="icon" aria-label="New sticky note" title="New sticky note" onClick={() => void workspace.stickyNotes.add()}><StickyNote className="i" /></button>
         <button type="button" className="icon" aria-label="Settings" title={`Settings  ${keys('settings')}`} onClick={() => workspace.navigation.openSettings()}><Settings className="i" /></button>
       </footer>

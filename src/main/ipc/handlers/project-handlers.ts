@@ -1,8 +1,8 @@
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { validateCustomIconImage } from '../../../lib/custom-icon.ts';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
-import type { ProjectDeletionProgress } from '../../../lib/types/project.ts';
+import type { CreateProjectInput, ProjectDeletionProgress } from '../../../lib/types/project.ts';
 import { requireString, validateBoolean, validateBoundedString, validateEntityId, validateStringList } from '../../../lib/validation.ts';
 import type { Shell } from '../../../shell/index.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
@@ -41,7 +41,11 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
   ipc.handle('project:findByPath', (_event, path) => projectManager.findByCanonicalPath(path));
   ipc.handle('project:search', (_event, query, limit) =>
     projectManager.search(requireString(query, 'Search query', true), typeof limit === 'number' ? limit : undefined));
-  ipc.handle('project:create', (_event, input) => projectManager.createProject(validateCreateProjectInput(input)));
+  ipc.handle('project:create', async (_event, value) => {
+    const input = validateCreateProjectInput(value);
+    await makeFolder(context, input);
+    return projectManager.createProject(input);
+  });
   ipc.handle('project:update', async (_event, id, patch) => {
     const project = await projectManager.updateProject(projectId(id), validateProjectPatch(patch));
     context.projectFilesService?.forgetRoots(project.id);
@@ -111,4 +115,11 @@ function registerCloneHandlers({ ipc, shell, configRoot, storage, privilegedIpc 
 
 function projectId(value: unknown): string {
   return validateEntityId(value, 'Project ID');
+}
+
+/** A new project gets its folder, in a place that pages may use. */
+async function makeFolder({ privilegedIpc }: ProjectHandlerContext, { source = 'local', path }: CreateProjectInput): Promise<void> {
+  if (source !== 'local' || !path) return;
+  const parent = await privilegedIpc.resolveScopedPath(dirname(path)).catch(() => undefined);
+  if (parent) await mkdir(join(parent, basename(path)), { recursive: true });
 }

@@ -1,0 +1,39 @@
+import { useState } from 'react';
+import { shortPath } from '../settings/harness-facts.ts';
+import { pathBelow } from '../state/clone.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+
+/** Asks for the name and the place of a project that begins with an empty folder. */
+export function NewProjectDialog() {
+  const { asksForNewProject } = useWorkspace();
+  return useStore(asksForNewProject) && <Ask onClose={() => asksForNewProject.set(false)} />;
+}
+
+function Ask({ onClose }: { onClose: () => void }) {
+  const workspace = useWorkspace();
+  const [written, setWritten] = useState('');
+  const [parent, setParent] = useState<string | null>(null);
+  const name = written.trim();
+  const isPath = /[\\/]|^\.{1,2}$/.test(name);
+  const path = parent && name && !isPath ? pathBelow(parent, name) : null;
+  const pick = async () => {
+    const picked = await workspace.notices.attempt(() => workspace.api.invoke('dialog:pickFolder'));
+    if (picked) setParent(picked);
+  };
+  const create = async () => {
+    const project = path && await workspace.projects.open(path);
+    if (project) await workspace.newThread(project.id);
+    return Boolean(project);
+  };
+  return (
+    <FormDialog title="New project" confirm="Create" ready={path !== null} onSubmit={create} onClose={onClose}>
+      <label className="line">Name<input className="field" autoFocus spellCheck={false} maxLength={120} value={written} onChange={event => setWritten(event.target.value)} /></label>
+      <div className="line">Place
+        <span className="chosen"><span className="cut" title={path ?? parent ?? undefined}>{parent ? shortPath(path ?? parent) : 'Where its folder is made'}</span><button type="button" className="plain" onClick={() => void pick()}>Choose</button></span>
+      </div>
+      {isPath && <p className="why" role="alert">This cannot be the name of a folder.</p>}
+    </FormDialog>
+  );
+}
