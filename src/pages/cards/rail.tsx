@@ -38,7 +38,7 @@ export function Rail() {
     <aside className="dock rail" aria-label="Needs you"><div className="scroll" onKeyDown={moveThroughItems}>
       {!waiting.length && <section><div className="state"><Mark name="done" /><span className="said">Nobody waits for you.</span></div></section>}
       {waiting.map(thread => <Call key={thread.id} thread={thread} open={thread.id === openId} />)}
-      {groups.map(group => <section key={group.title} aria-label={group.title}><h2>{group.title}</h2>{group.threads.map(thread => <ThreadItem key={thread.id} thread={thread} open={false} explained />)}</section>)}
+      {groups.map(group => <section key={group.title} aria-label={group.title}><h2>{group.title}</h2>{group.threads.map((thread, index) => <ThreadItem key={thread.id} thread={thread} first={!index} open={false} explained />)}</section>)}
     </div></aside>
   );
 }

@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
 import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
-import { commandsFor } from '../state/commands.ts';
 import { prepareSearch, searchThreads, type ThreadHit } from '../state/thread-search.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -8,6 +7,7 @@ import { faceOf } from '../threads/thread-face.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { useNow } from '../ui/use-now.ts';
 import { Chooser, type Hit } from './chooser.tsx';
+import { commandsFor } from './commands.ts';
 import { useFoundFiles } from './use-found-files.ts';
 import { rankOf } from './matching.tsx';
 
@@ -39,9 +39,9 @@ function useHits(query: string): Hit[] {
       .map(command => ({ command, rank: rankOf(command.title, query) || rankOf(`${command.title} ${command.also ?? ''}`, query) / 4 }))
       .filter(each => each.rank > 0)
       .sort((a, b) => b.rank - a.rank)
-      .slice(0, MOST_COMMANDS)
-      .map(({ command }): Hit => ({
-        id: `command-${command.title}`, group: 'Commands', title: command.title, run: command.run,
+      .slice(0, query ? MOST_COMMANDS : undefined)
+      .map(({ command }, index): Hit => ({
+        id: `command-${index}`, group: 'Commands', title: command.title, run: command.run,
         ...(command.where && { where: command.where }), ...(command.shortcut && { keys: keys(command.shortcut) }),
       }));
     const titled = [...all.values()].filter(thread => rankOf(thread.title, query) > 0).sort((a, b) => b.lastActivity - a.lastActivity);

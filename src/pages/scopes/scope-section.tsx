@@ -135,7 +135,7 @@ function ScopeThreads({ project, bucket }: { project: Project; bucket: ScopeBuck
     return held.length > 0 && (
       <div key={slice.id} role="group" aria-label={slice.name}>
         <button type="button" className="slice" aria-expanded={!folded} onClick={() => fold(slice.id)}><ChevronRight className="i fold" />{slice.name}<span className="fact">{held.length}</span></button>
-        {!folded && held.map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} list="scope" />)}
+        {!folded && held.map((thread, index) => <ThreadItem key={thread.id} thread={thread} first={!index} open={thread.id === openId} list="scope" />)}
       </div>
     );
   });

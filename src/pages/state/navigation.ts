@@ -18,6 +18,12 @@ export type DockTab = 'changes' | 'files' | 'terminal' | 'tasks' | 'aside' | 'no
 /** What takes the place of the conversation until the reader goes back. */
 export type Sheet = { kind: 'settings'; page: SettingsPage; setting?: string } | { kind: 'changes' | 'files' } | { kind: 'scopes'; projectId: string };
 
+/** What somebody asked to do with a thread or a project; the part of the page that shows it takes it from here. */
+export interface Editing {
+  kind: 'rename' | 'look' | 'delete';
+  id: string;
+}
+
 export interface Place {
   /** The open conversation. */
   threadId: string | null;
@@ -37,6 +43,9 @@ const TABS: readonly DockTab[] = ['changes', 'files', 'terminal', 'tasks', 'asid
 export class Navigation {
   /** Whoever was led to a thread because it waits can answer at once: its first card takes the focus. */
   readonly cardFocus = new Store(false);
+  readonly editing = new Store<Editing | null>(null);
+  /** The words for which a conversation was opened, until it has shown them. */
+  readonly sought = new Store('');
   readonly #left = new Map<string, number>();
   readonly #onArrival: (mountedMessages: number) => void;
   #arrived = false;
@@ -80,6 +89,10 @@ export class Navigation {
     this.openSheet({ kind: 'settings', page, ...(setting && { setting }) });
   }
 
+  closeSheet(): void {
+    this.#go({ sheet: null });
+  }
+
   togglePalette(open = !this.place.get().palette): void {
     this.#go({ palette: open });
   }
@@ -108,7 +121,7 @@ export class Navigation {
   back(): boolean {
     const { palette, sheet, rail, dockCalled } = this.place.get();
     if (palette) this.#go({ palette: false });
-    else if (sheet) this.#go({ sheet: null });
+    else if (sheet) this.closeSheet();
     else if (rail) this.#go({ rail: false });
     else if (dockCalled) this.#go({ dockCalled: false });
     else return false;

@@ -1,10 +1,11 @@
 import { Ellipsis, Plus, Search } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { memo, useEffect } from 'react';
 import type { Project } from '../../lib/types/project.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { ContextMenu, Menu, type MenuEntry } from '../ui/menu.tsx';
+import { ContextMenu, Menu } from '../ui/menu.tsx';
 import { DeleteProject } from './delete-project.tsx';
+import { projectEntries } from './project-entries.ts';
 import { ProjectLook } from './project-look.tsx';
 import { ProjectMark } from './project-mark.tsx';
 import { RenameField } from './thread-item.tsx';
@@ -13,21 +14,24 @@ import { useThreadSearch } from './use-thread-search.ts';
 
 export function ProjectSection({ project, openId }: { project: Project; openId: string | null }) {
   const workspace = useWorkspace();
-  const [renaming, setRenaming] = useState(false);
+  const { editing } = workspace.navigation;
+  const edit = useSelected(editing, edited => (edited?.id === project.id ? edited.kind : null));
+  const endEdit = () => editing.set(null);
   const search = useThreadSearch(project.id);
   return (
     <section aria-label={project.name} data-line={project.id} data-among={project.pinned ? 'pinned' : 'rest'} {...useThreadOrder()}>
-      {renaming
-        ? <div className="project"><ProjectMark project={project} /><RenameField title={project.name} onDone={name => { setRenaming(false); if (name && name !== project.name) void workspace.projects.change(project.id, { name }); }} /></div>
-        : <ProjectHead project={project} onRename={() => setRenaming(true)} onSearch={search.open} />}
+      {edit === 'rename'
+        ? <div className="project"><ProjectMark project={project} /><RenameField title={project.name} onDone={name => { endEdit(); if (name && name !== project.name) void workspace.projects.change(project.id, { name }); }} /></div>
+        : <ProjectHead project={project} onSearch={search.open} />}
       <ThreadLines projectId={project.id} where={`threads in ${project.name}`} search={search} openId={openId} />
+      {edit === 'look' && <ProjectLook project={project} onClose={endEdit} />}
+      {edit === 'delete' && <DeleteProject project={project} onClose={endEdit} />}
     </section>
   );
 }
 
-function ProjectHead({ project, onRename, onSearch }: { project: Project; onRename: () => void; onSearch: () => void }) {
+const ProjectHead = memo(function ProjectHead({ project, onSearch }: { project: Project; onSearch: () => void }) {
   const workspace = useWorkspace();
-  const [asked, setAsked] = useState<'look' | 'delete' | null>(null);
   const branch = useSelected(workspace.scopes.sources, sources => sources.get(project.id)?.currentBranch);
   useEffect(() => {
     const read = () => void workspace.scopes.readSource(project.id);
@@ -35,18 +39,7 @@ function ProjectHead({ project, onRename, onSearch }: { project: Project; onRena
     addEventListener('focus', read);
     return () => removeEventListener('focus', read);
   }, [workspace, project.id]);
-  const around = workspace.projects.around(project);
-  const entries: MenuEntry[] = [
-    { label: 'Scopes and branches', run: () => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id }) },
-    { label: 'Open in editor', run: () => void workspace.notices.attempt(() => workspace.api.invoke('project:openInEditor', project.id)) },
-    { label: 'Rename', apart: true, run: onRename },
-    { label: 'Colour and icon…', run: () => setAsked('look') },
-    { label: project.pinned ? 'Unpin' : 'Pin', run: () => void workspace.projects.setPinned(project.id, !project.pinned) },
-    { label: 'Move up', disabled: around[0]?.id === project.id, run: () => void workspace.projects.step(project, -1) },
-    { label: 'Move down', disabled: around.at(-1)?.id === project.id, run: () => void workspace.projects.step(project, 1) },
-    { label: 'Archive', apart: true, run: () => void workspace.projects.archive(project.id) },
-    { label: 'Delete…', run: () => setAsked('delete') },
-  ];
+  const entries = () => projectEntries(workspace, project);
   return (
     <ContextMenu entries={entries}><div className="project" draggable>
       <ProjectMark project={project} />
@@ -57,11 +50,9 @@ function ProjectHead({ project, onRename, onSearch }: { project: Project; onRena
         <Menu entries={entries} trigger={<button type="button" className="icon" aria-label={`More for ${project.name}`}><Ellipsis className="i" /></button>} />
       </span>
       {branch && <button type="button" className="of-project cut" title="Scopes and branches" onClick={() => workspace.navigation.openSheet({ kind: 'scopes', projectId: project.id })}>{branch}</button>}
-      {asked === 'look' && <ProjectLook project={project} onClose={() => setAsked(null)} />}
-      {asked === 'delete' && <DeleteProject project={project} onClose={() => setAsked(null)} />}
     </div></ContextMenu>
   );
-}
+});
 
 /** Two letters that stand for the project where there is no room for its name. */
 function shortName(name: string): string {

@@ -14,6 +14,7 @@ import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
 import { useNow } from '../ui/use-now.ts';
+import { runShortcut } from '../ui/use-shortcuts.ts';
 import { faceOf } from './thread-face.ts';
 
 const NO_CARDS = [] as const;
@@ -27,6 +28,8 @@ interface Props {
   open: boolean;
   /** The list in which the reader can give the thread another place. */
   list?: ThreadListKind;
+  /** Tab stops at the first line of a list, and at the open thread; arrows lead to the rest. */
+  first?: boolean;
   /** Says below its title what the thread waits for. */
   explained?: boolean;
   /** The thread was found, and perhaps words in its conversation. */
@@ -34,7 +37,7 @@ interface Props {
   query?: string;
 }
 
-export const ThreadItem = memo(function ThreadItem({ thread, open, list, explained = false, found, query = '' }: Props) {
+export const ThreadItem = memo(function ThreadItem({ thread, open, list, first = false, explained = false, found, query = '' }: Props) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
   const counts = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
@@ -43,6 +46,10 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, list, explain
   const noted = useSelected(workspace.notedThreads.ids, ids => ids.has(thread.id));
   const [renaming, setRenaming] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
+  const archive = (line: HTMLElement) => {
+    [line.nextElementSibling, line.previousElementSibling].find((each): each is HTMLElement => each?.matches('button.item') === true)?.focus();
+    void workspace.threads.archive(thread);
+  };
 
   if (renaming) {
     return <RenameField title={thread.title} mark={<Mark name={face.mark} />} onDone={title => {
@@ -53,13 +60,13 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, list, explain
   }
   return (
     <ContextMenu entries={() => threadEntries(workspace, thread, () => setRenaming(true), list)}>
-      <button ref={button} type="button" className={`item ${face.tone}`} title={[thread.title, pause?.reason].filter(Boolean).join('\n')} aria-current={open || undefined} tabIndex={open ? 0 : -1}
+      <button ref={button} type="button" className={`item ${face.tone}`} title={[thread.title, pause?.reason].filter(Boolean).join('\n')} aria-current={open || undefined} tabIndex={open || first ? 0 : -1}
         {...(list && { draggable: true, 'data-line': thread.id, 'data-among': list === 'scope' ? sliceOf(thread) : thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest' })}
         onClick={() => (found ? void workspace.openFound(found) : workspace.navigation.openThread(thread.id))}
         onKeyDown={event => {
           const chord = chordOf(event, workspace.api.windowInfo.platform);
           if (chord === 'F2') setRenaming(true);
-          else if (chord === 'Delete') void workspace.threads.archive(thread);
+          else if (chord === 'Delete') archive(event.currentTarget);
           else if (list && (chord === UP || chord === DOWN)) void workspace.threads.step(thread, chord === UP ? -1 : 1, list);
           else return;
           event.preventDefault();
@@ -115,6 +122,7 @@ function otherProjects(workspace: Workspace, thread: Thread): MenuEntry[] {
 
 /** Stands in place of the line it renames. */
 export function RenameField({ title, mark, onDone }: { title: string; mark?: React.ReactNode; onDone: (title: string | null) => void }) {
+  const workspace = useWorkspace();
   const answered = useRef(false);
   const answer = (name: string | null) => {
     // The field loses the focus as it goes, which is no second answer.
@@ -125,7 +133,10 @@ export function RenameField({ title, mark, onDone }: { title: string; mark?: Rea
   const keys = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
     if (event.key === 'Enter') answer(event.currentTarget.value.trim());
-    if (event.key === 'Escape') answer(null);
+    else if (event.key === 'Escape') answer(null);
+    else return;
+    // Whoever came by keyboard goes on by keyboard.
+    setTimeout(() => { if (document.activeElement === document.body) runShortcut(workspace, 'write-message'); });
   };
   return (
     <div className="item renaming">

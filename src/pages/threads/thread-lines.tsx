@@ -50,7 +50,7 @@ export function ThreadLines({ projectId, where, search, openId }: { projectId: s
       {search.active
         ? <Results found={search.found} query={search.text ?? ''} openId={openId} />
         : <>
-          {threads.slice(0, shown).map(thread => <ThreadItem key={thread.id} thread={thread} open={thread.id === openId} list="project" />)}
+          {threads.slice(0, shown).map((thread, index) => <ThreadItem key={thread.id} thread={thread} first={!index} open={thread.id === openId} list="project" />)}
           {!threads.length && <button type="button" className="item more past" onClick={() => void workspace.newThread(projectId)}><span className="name">No threads yet. Begin one</span></button>}
           {hidden > 0 && <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(shown + PAGE)}><span className="name">Show {hidden} more</span></button>}
           {!hidden && threads.length >= PAGE && older !== 'none' && (
@@ -65,5 +65,5 @@ export function ThreadLines({ projectId, where, search, openId }: { projectId: s
 function Results({ found, query, openId }: { found: readonly ThreadHit[] | null; query: string; openId: string | null }) {
   if (!found) return <p className="none">Searching…</p>;
   if (!found.length) return <p className="none">No matching threads</p>;
-  return found.map(hit => <ThreadItem key={hit.thread.id} thread={hit.thread} open={hit.thread.id === openId} found={hit} query={query} />);
+  return found.map((hit, index) => <ThreadItem key={hit.thread.id} thread={hit.thread} first={!index} open={hit.thread.id === openId} found={hit} query={query} />);
 }

@@ -17,14 +17,14 @@ export function useShortcuts(workspace: Workspace): void {
       const id = shortcutFor(event, workspace.api.windowInfo.platform, workspace.settings.config.get()?.keybindings);
       if (!id) return;
       event.preventDefault();
-      run(workspace, id);
+      runShortcut(workspace, id);
     };
     addEventListener('keydown', onKeyDown);
     return () => removeEventListener('keydown', onKeyDown);
   }, [workspace]);
 }
 
-function run(workspace: Workspace, id: ShortcutId): void {
+export function runShortcut(workspace: Workspace, id: ShortcutId): void {
   const { navigation } = workspace;
   const thread = workspace.openThread();
   const conversation = workspace.open.get()?.conversation;
@@ -44,7 +44,7 @@ function run(workspace: Workspace, id: ShortcutId): void {
     case 'attach-files': return document.querySelector<HTMLElement>('.composer [data-attach]')?.click();
     case 'previous-thread': return step(workspace, -1);
     case 'next-thread': return step(workspace, 1);
-    case 'stop-turn': if (thread && isThreadBusyStatus(thread.status)) void workspace.stopTurn(thread);
+    case 'stop-turn': if (thread && (isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval')) void workspace.stopTurn(thread);
   }
 }
 

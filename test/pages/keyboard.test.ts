@@ -1,0 +1,54 @@
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, test } from 'vitest';
+import { PageHost } from './open-pages.ts';
+import { message, open, soon, threads } from './steps.ts';
+
+let host: PageHost;
+beforeAll(async () => { host = await PageHost.start(); });
+afterAll(() => host[Symbol.asyncDispose]());
+
+const hasFocus = (target: Locator) => soon(() => target.evaluate(element => element === document.activeElement)).toBe(true);
+
+async function command(page: Page, words: string): Promise<void> {
+  await page.keyboard.press('Control+k');
+  await page.getByRole('combobox', { name: 'Search and commands' }).fill(words);
+  await page.keyboard.press('Enter');
+}
+
+test('the palette does what the menus and the buttons do', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await command(page, 'rename thread');
+  await page.getByRole('textbox', { name: 'New name' }).fill('Fastify 5');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Fastify 5' }).waitFor();
+  await hasFocus(message(page));
+
+  await command(page, 'show files');
+  await page.getByRole('tabpanel', { name: 'Files' }).waitFor();
+  await command(page, 'change permissions');
+  await page.getByRole('option', { name: 'Auto Review' }).waitFor();
+  await page.keyboard.press('Escape');
+
+  await page.keyboard.press('Control+,');
+  await command(page, 'atlas colour');
+  await page.getByRole('dialog', { name: 'Colour and icon' }).getByText('atlas-web').waitFor();
+});
+
+test('the threads are reached while none is open, and the focus stays among them when one is archived', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const project = threads(page).getByRole('region', { name: 'ledger-api' });
+  await project.getByRole('button', { name: 'main' }).focus();
+  await page.keyboard.press('Tab');
+  await hasFocus(project.locator('.item').first());
+  await page.keyboard.press('Delete');
+  await page.getByText('is archived').waitFor();
+  await hasFocus(project.locator('.item').first());
+});
+
+test('a notification leads to the card that waits', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await threads(page).waitFor();
+  await page.evaluate(() => standIn.emit('notification:threadClicked', { projectId: 'ledger-api', threadId: 'drop' }));
+  await hasFocus(page.getByRole('region', { name: 'Permission request' }));
+});
