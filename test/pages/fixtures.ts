@@ -143,10 +143,7 @@ export function busyWorld(): World {
     ...emptyWorld(),
     projects: ['ledger-api', 'atlas-web', 'edge-proxy'].map(makeProject),
     threads: [
-      makeThread('ledger-api', 'retries', 'Stop sending accepted webhooks again', 'executing', 161_000, { branch: 'fix/webhook-retries', scopeBucketId: 'retries', contextUsage: {
-        harnessId: 'claude-code', providerId: 'anthropic', costUsd: 0.43, contextUsed: 84_000, contextWindow: 200_000, rateLimits: [],
-        tokens: { input: 4_200, output: 6_100, reasoning: 0, cacheRead: 180_000, cacheWrite: 0, total: 190_300 },
-      } }),
+      makeThread('ledger-api', 'retries', 'Stop sending accepted webhooks again', 'executing', 161_000, { branch: 'fix/webhook-retries', scopeBucketId: 'retries' }),
       makeThread('ledger-api', 'drop', 'Drop the legacy invoice tables after the September backfill', 'awaiting_approval', 6 * MINUTE, { branch: 'main', read: false }),
       makeThread('ledger-api', 'rotate', 'Rotate the webhook signing key without downtime', 'awaiting_approval', 7 * MINUTE, { read: false }),
       makeThread('ledger-api', 'cents', 'Round invoice totals in integer cents, not floats', 'completed', 8 * MINUTE, { read: false }),

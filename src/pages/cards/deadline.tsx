@@ -11,6 +11,6 @@ export function Deadline({ expiresAt, end }: { expiresAt: number | undefined; en
   const timeout = useSelected(settings.config, config => config?.questionTimeoutMs) ?? 0;
   const now = useNow(expiresAt ? 1_000 : null);
   // A card whose time is over and that still stands is held for the reader.
-  if (expiresAt && expiresAt > now) return <span className="fact roomy">{end} in {clock(expiresAt - now)}</span>;
-  return timeout > 0 && <span className="fact roomy">{end} {Math.max(1, Math.round(timeout / MINUTE))} min after you leave</span>;
+  if (expiresAt && expiresAt > now) return <span className="fact">{end} in {clock(expiresAt - now)}</span>;
+  return timeout > 0 && <span className="fact">{end} {Math.max(1, Math.round(timeout / MINUTE))} min after you leave</span>;
 }

@@ -7,6 +7,7 @@ import { isEmpty, type Draft } from '../state/drafts.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { runShortcut } from '../ui/use-shortcuts.ts';
 import type { Ask, Turn } from './turns.ts';
 
 /** As much of an answer as stands above a reply to it. */
@@ -39,9 +40,11 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
   const said = turn.items.flatMap(item => (item.kind === 'text' ? [item.text] : []));
   const answer = said.join('\n\n');
   const copy = (words: string) => void navigator.clipboard.writeText(words);
+  const toComposer = () => runShortcut(workspace, 'write-message');
   const write = (draft: Draft) => {
     drafts.change(thread, draft);
-    document.querySelector<HTMLElement>('.composer textarea')?.focus();
+    // The entry of the menu takes the focus once it has been pressed.
+    setTimeout(toComposer);
   };
   const writeAnew = () => {
     const now = drafts.of(thread).get();
@@ -55,7 +58,7 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
   };
   const remove = (label: string, text: string, run: () => Promise<unknown>, apart = false): MenuEntry => ({
     label: `${label}…`, disabled: busy, apart, run: () => workspace.asked.set({
-      title: `${label}?`, text: `${text} Files that were changed stay as they are.`, confirm: 'Delete', run: () => void notices.attempt(run),
+      title: `${label}?`, text: `${text} Files that were changed stay as they are.`, confirm: 'Delete', run: () => void notices.attempt(run).then(toComposer),
     }),
   });
   const removeTurns = async (mode: 'single' | 'up') => {

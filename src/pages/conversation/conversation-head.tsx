@@ -1,5 +1,5 @@
 import { CornerUpLeft, Ellipsis, FileDiff } from 'lucide-react';
-import { useState } from 'react';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { ScopeOfThread } from '../scopes/scope-of-thread.tsx';
 import type { Changes } from '../state/changes.ts';
@@ -10,24 +10,30 @@ import { count } from '../ui/count.ts';
 import { Menu } from '../ui/menu.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useKeys } from '../ui/use-keys.ts';
+import { RestingFigures } from './figures.tsx';
 import { useOpenThread } from './use-open-thread.ts';
 
 export function ConversationHead() {
   const workspace = useWorkspace();
   const thread = useOpenThread();
-  const [renaming, setRenaming] = useState<string | null>(null);
+  const { editing } = workspace.navigation;
+  const edited = useStore(editing);
+  const conversation = useStore(workspace.open)?.conversation;
   if (!thread) return <header className="bar head-talk" />;
-  if (renaming === thread.id) {
-    return <header className="bar head-talk"><div className="col"><RenameField title={thread.title} onDone={title => { setRenaming(null); if (title && title !== thread.title) void workspace.threads.rename(thread, title); }} /></div></header>;
+  const rename = () => editing.set({ kind: 'rename', id: thread.id });
+  const isAtRest = !isThreadBusyStatus(thread.status) && thread.status !== 'awaiting_approval';
+  if (edited?.id === thread.id) {
+    return <header className="bar head-talk"><div className="col"><RenameField title={thread.title} onDone={title => { editing.set(null); if (title && title !== thread.title) void workspace.threads.rename(thread, title); }} /></div></header>;
   }
   return (
     <header className="bar head-talk"><div className="col">
-      <h1 className="cut" title={thread.title} onDoubleClick={() => setRenaming(thread.id)}>{thread.title}</h1>
+      <h1 className="cut" title={thread.title} onDoubleClick={rename}>{thread.title}</h1>
       {thread.projectId === INBOX_PROJECT_ID ? null : <ScopeOfThread thread={thread} />}
       <WayBack thread={thread} />
       <span className="push" />
+      {isAtRest && conversation && <RestingFigures thread={thread} conversation={conversation} />}
       <DockButton />
-      <Menu entries={() => threadEntries(workspace, thread, () => setRenaming(thread.id))} trigger={<button type="button" className="icon" aria-label="More"><Ellipsis className="i" /></button>} />
+      <Menu entries={() => threadEntries(workspace, thread, rename)} trigger={<button type="button" className="icon" aria-label="More"><Ellipsis className="i" /></button>} />
     </div></header>
   );
 }

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react';
 import { isUsageResetWaitIssue } from '../../lib/provider-issue.ts';
 import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import { toolKindOf } from '../../lib/tool-names.ts';
-import type { UsageUpdatedEvent } from '../../lib/types/agent-event.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { WaitingCard } from '../state/cards.ts';
@@ -15,6 +14,7 @@ import { Scale } from '../ui/scale.tsx';
 import { atTime, clock, wait } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
 import { Failure } from './failure.tsx';
+import { RunningFigures } from './figures.tsx';
 import { SavedReset } from './saved-reset.tsx';
 import { lineOf } from './tools.ts';
 import type { Turn } from './turns.ts';
@@ -26,7 +26,6 @@ const USUAL_SILENCE_MS = 60_000;
 export function RunningLine({ thread, conversation, turn, cards }: { thread: Thread; conversation: Conversation; turn: Turn | undefined; cards: readonly WaitingCard[] }) {
   const workspace = useWorkspace();
   const status = useStore(conversation.status);
-  const usage = useStore(conversation.usage);
   const busy = isThreadBusyStatus(thread.status);
   const waiting = thread.status === 'awaiting_approval';
   const now = useNow(busy || waiting ? 1_000 : null);
@@ -41,7 +40,7 @@ export function RunningLine({ thread, conversation, turn, cards }: { thread: Thr
       <span className="now cut">{waiting ? 'Waiting for your answer' : status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory, silentMs)}</span>
       {tasks && <><Scale value={done / tasks.length} ticks={Math.min(tasks.length, 20)} label={`${done} of ${tasks.length} tasks done`} /><span className="fact">{done} of {tasks.length}</span></>}
       <span className="push" />
-      <span className="fact usage"><span>{clock(now - began)}</span><Figures thread={thread} usage={usage} rate={silentMs < USUAL_SILENCE_MS ? conversation.rateAt(now) : undefined} /></span>
+      <span className="fact usage"><span>{clock(now - began)}</span><RunningFigures thread={thread} conversation={conversation} rate={silentMs < USUAL_SILENCE_MS ? conversation.rateAt(now) : undefined} /></span>
       <button type="button" className="quiet" onClick={() => void workspace.stopTurn(thread)}>Stop</button>
     </Strip>
   );
@@ -84,30 +83,9 @@ function Strip({ mark, children }: { mark: MarkName; children: ReactNode }) {
   return <div className="strip" role="status" aria-live="off"><div className="col"><Mark name={mark} />{children}</div></div>;
 }
 
-function Figures({ thread, usage, rate }: { thread: Thread; usage: UsageUpdatedEvent | null; rate: number | undefined }) {
-  const meter = thread.contextUsage;
-  const tokens = usage?.tokens ?? meter?.tokens;
-  const cost = usage?.cost ?? meter?.costUsd ?? 0;
-  const used = usage?.contextUsed ?? meter?.contextUsed;
-  const window = usage?.contextWindow ?? meter?.contextWindow;
-  return (
-    <>
-      {tokens && <><span className="roomy">{short(tokens.input + tokens.cacheRead + tokens.cacheWrite)} in</span><span className="roomy">{short(tokens.output)} out</span></>}
-      {rate !== undefined && <span className="roomy">{Math.round(rate)} tokens/s</span>}
-      {cost > 0 && <span className="cost">${cost.toFixed(2)}</span>}
-      {used && window ? <span>Context {Math.round((used / window) * 100)}%</span> : null}
-    </>
-  );
-}
-
-function short(count: number): string {
-  if (count < 1_000) return String(count);
-  return count < 1_000_000 ? `${(count / 1_000).toFixed(1)}k` : `${(count / 1_000_000).toFixed(1)}M`;
-}
-
 function doing(turn: Turn | undefined, folder: string, silentMs: number): ReactNode {
   const item = turn?.items.at(-1);
-  if (item?.kind === 'agent') return `Waiting for ${item.part.activity.agent || 'another agent'}`;
+  if (item?.kind === 'agent') return 'Waiting for another agent';
   const part = item?.kind === 'tool' ? item.part : undefined;
   if (!part || !['pending', 'running'].includes(part.state.status)) {
     if (silentMs >= USUAL_SILENCE_MS) return `No word from the agent for ${wait(silentMs)}`;

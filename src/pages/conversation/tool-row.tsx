@@ -14,7 +14,7 @@ import { changesOf, editsOf } from './line-changes.ts';
 import { Markdown } from './markdown.tsx';
 import { Picture } from './picture.tsx';
 import { pictureName } from './picture-address.ts';
-import { argumentLines, commandOf, lineOf, pathOf } from './tools.ts';
+import { argumentLines, commandOf, lineOf, pathOf, wasRefused } from './tools.ts';
 
 export const MARKS: Record<ActivityStatus, MarkName> = { pending: 'todo', running: 'run', completed: 'done', error: 'fail', aborted: 'stop' };
 
@@ -54,6 +54,7 @@ export function statusIn(running: boolean, status: ActivityStatus): ActivityStat
 export const ToolRow = memo(function ToolRow({ part, folder, running }: { part: ToolPart; folder: string; running: boolean }) {
   const status = statusIn(running, part.state.status);
   const line = lineOf(part, folder);
+  if (wasRefused(part)) return <Row mark="stop" verb={line.verb} code={line.code} title={commandIn(part) || line.code} note={line.note} figure="Rejected">{() => <Result part={part} shown={line.code} status={status} whole />}</Row>;
   const changes = changesOf(part);
   const isNew = toolKindOf(part.tool) === 'write' && changes;
   const figure = changes ? <Delta added={changes.added} removed={changes.removed} /> : <Took status={status} time={part.state.time} />;

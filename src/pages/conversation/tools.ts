@@ -26,12 +26,15 @@ const VERBS: Record<ToolKind, [string, string, string]> = {
   fetch: ['Fetched', 'Fetch', 'Fetching'], 'web-search': ['Searched', 'Search', 'Searching the web for'], other: ['Used', 'Use', 'Using'],
 };
 
+/** The call was never made. */
+export const wasRefused = ({ state }: ToolPart): boolean => /^(The user rejected this action\.|Codex \w+ was declined)$/.test(state.error ?? '');
+
 /** How a call reads: verb, target and what the agent says of it. */
 export function lineOf(part: ToolPart, folder: string): ToolLine {
   const { input, status } = part.state;
   const kind = toolKindOf(part.tool);
   const [done, now, doing] = VERBS[kind];
-  const verb = status === 'pending' || status === 'running' ? now : done;
+  const verb = status === 'completed' || (status === 'error' && !wasRefused(part)) ? done : now;
   const code = targetOf(part, kind, folder);
   if (code) return { verb, doing, code, note: kind === 'run' ? purposeOf(input) : '' };
   // Labels begin with their verb, and most of them say that something was used.

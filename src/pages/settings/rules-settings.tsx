@@ -25,7 +25,7 @@ export function RulesSettings() {
   return (
     <div className="sheet-of-settings">
       <h2>When they ask</h2>
-      <Setting name="A question waits" note="Then it is answered with a no, and the agent goes on another way. The time starts when you leave.">
+      <Setting name="A question waits" note="Then a question gets the answer that the agent recommends, and a permission is refused. The time starts when you leave.">
         <Pick label="A question waits" className="pick boxed" choices={withOwn(WAITS, config.questionTimeoutMs).map(ms => ({ value: ms, label: span(ms) }))} value={config.questionTimeoutMs} onChange={questionTimeoutMs => change({ questionTimeoutMs })} />
       </Setting>
       {isReady('codex') && (

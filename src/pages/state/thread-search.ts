@@ -7,11 +7,12 @@ export interface ThreadHit {
   /** When a message matched: an excerpt around the first match, and the message's time. */
   snippet?: string;
   timestamp?: number;
+  query?: string;
 }
 
 export async function searchThreads(api: PageApi, query: string, options: { projectId?: string; limit: number }): Promise<ThreadHit[]> {
   const hits: unknown = await api.invoke('threads:search', query, options);
-  return Array.isArray(hits) ? hits.filter(isHit).map(hit => (hit.snippet ? { ...hit, snippet: around(hit.snippet, query) } : hit)) : [];
+  return Array.isArray(hits) ? hits.filter(isHit).map(hit => (hit.snippet ? { ...hit, query, snippet: around(hit.snippet, query) } : hit)) : [];
 }
 
 /** Of a large history, the first search after a start takes several times as long as the next. Whoever opens a search has yet to write something. */

@@ -1,15 +1,16 @@
 import { X } from 'lucide-react';
 import { createPortal } from 'react-dom';
-import { useStore } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from './mark.tsx';
 
 /** Beside the page and not in it: a dialog hides the page, and what it did wrong must be seen and closed in front of it. */
 export function NoticeList() {
-  const { notices } = useWorkspace();
+  const { navigation, notices } = useWorkspace();
   const list = useStore(notices.list);
+  const isDocked = useSelected(navigation.place, ({ threadId, dock, rail }) => rail || Boolean(threadId && dock));
   return createPortal(
-    <div className="notices" role="log" aria-live="polite" aria-label="Notices">
+    <div className="notices" data-docked={isDocked || undefined} role="log" aria-live="polite" aria-label="Notices">
       {list.map(notice => (
         <div key={notice.id} className="notice" role={notice.kind === 'error' ? 'alert' : 'status'}>
           <Mark name={notice.kind === 'error' ? 'fail' : 'done'} />

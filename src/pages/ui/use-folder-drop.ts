@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
 import type { Workspace } from '../state/workspace.ts';
 
-/** A folder dropped anywhere in the window becomes a project; files go to the composer, which takes them itself. */
+/** A folder dropped anywhere in the window becomes a project; files are handed to the composer, if there is one. */
 export function useFolderDrop(workspace: Workspace): void {
   useEffect(() => {
     const allow = (event: DragEvent) => event.preventDefault();
@@ -14,7 +14,8 @@ export function useFolderDrop(workspace: Workspace): void {
         const file = item.webkitGetAsEntry()?.isDirectory && item.getAsFile();
         return file ? [workspace.api.getPathForFile(file)] : [];
       }).filter(Boolean);
-      void openAll(workspace, folders);
+      if (folders.length) void openAll(workspace, folders);
+      else if (event.dataTransfer?.files.length) document.querySelector('main .composer')?.dispatchEvent(new DragEvent('drop', event));
     };
     addEventListener('dragover', allow);
     addEventListener('drop', drop);

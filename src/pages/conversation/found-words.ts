@@ -1,0 +1,41 @@
+/** The list has measured and placed what it was asked to show by then. */
+const PLACED_MS = 300;
+const HIGHLIGHT = 'found';
+
+/** Where words of a query begin words of a text. */
+export function wordsIn(text: string, query: string): { from: number; to: number }[] {
+  const words = query.match(/[\p{L}\p{N}]+/gu);
+  if (!words) return [];
+  return [...text.matchAll(new RegExp(`(?<![\\p{L}\\p{N}])(?:${words.join('|')})`, 'giu'))].map(({ index, 0: word }) => ({ from: index, to: index + word.length }));
+}
+
+/** Marks the words in the conversation and brings the next of them into view; the returned function takes the marks away. */
+export function showFound(query: string, scrollBy: (pixels: number) => void): () => void {
+  const timer = setTimeout(() => {
+    const scroller = document.querySelector('.talk > .scroll');
+    if (!scroller) return;
+    const ranges = rangesIn(scroller, query);
+    CSS.highlights.set(HIGHLIGHT, new Highlight(...ranges));
+    const view = scroller.getBoundingClientRect();
+    const next = ranges.map(range => range.getBoundingClientRect()).find(({ top, height }) => height > 0 && top >= view.top);
+    if (next && next.bottom > view.bottom) scrollBy(next.top - view.top - view.height / 2);
+  }, PLACED_MS);
+  return () => {
+    clearTimeout(timer);
+    CSS.highlights.delete(HIGHLIGHT);
+  };
+}
+
+function rangesIn(element: Element, query: string): Range[] {
+  const ranges: Range[] = [];
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+    for (const { from, to } of wordsIn(node.textContent ?? '', query)) {
+      const range = new Range();
+      range.setStart(node, from);
+      range.setEnd(node, to);
+      ranges.push(range);
+    }
+  }
+  return ranges;
+}
