@@ -1,10 +1,15 @@
 import { closeSync, mkdirSync, openSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
+import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import type { PreparedStatement, Row, SqlValue, StatementExecutor } from '../../lib/types/database.ts';
 import { errorCode } from '../storage/config-files.ts';
 import type { Log } from '../system/logger.ts';
 import { reportSlowMainThreadOperation } from './slow-statements.ts';
+
+// The runtime has it, its published types don't yet.
+declare module 'node:sqlite' {
+  interface StatementSync extends Disposable {}
+}
 
 export const MEMORY_PATH = ':memory:';
 
@@ -43,11 +48,16 @@ export function openDatabaseFile(path: string, { readOnly = false } = {}): Datab
 
 /** Runs statements on an open handle. A transaction inside a transaction becomes a savepoint. */
 export function executorOver(handle: DatabaseSync): StatementExecutor {
+  // Left to the garbage collector, which doesn't know their size, statements and their values would pile up by the megabyte.
+  const once = <T>(sql: string, use: (statement: StatementSync) => T): T => {
+    using statement = handle.prepare(sql);
+    return use(statement);
+  };
   return {
-    run: (sql, ...params) => void handle.prepare(sql).run(...params),
+    run: (sql, ...params) => void once(sql, statement => statement.run(...params)),
     // A row has the shape its statement gives it, which only the caller knows.
-    get: <T extends object>(sql: string, ...params: SqlValue[]) => handle.prepare(sql).get(...params) as T | undefined,
-    all: <T extends object>(sql: string, ...params: SqlValue[]) => handle.prepare(sql).all(...params) as T[],
+    get: <T extends object>(sql: string, ...params: SqlValue[]) => once(sql, statement => statement.get(...params)) as T | undefined,
+    all: <T extends object>(sql: string, ...params: SqlValue[]) => once(sql, statement => statement.all(...params)) as T[],
     transaction: callback => runTransaction(handle, callback),
   };
 }
