@@ -56,12 +56,16 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
   engine.state.vantlePiRuntime = { driver: there, appliesTo: ({ harnessId }) => harnessId === 'pi', bind };
   await running.createThread('thread');
   there.transcripts.set('pi-session-1', []);
+  // A note that is overtaken at once is never sent.
+  prepareForTurn.mockImplementation(async () => {
+    await expect.poll(() => events).toContainEqual(expect.objectContaining({ type: 'session.status', status: expect.objectContaining({ note: 'Preparing Attic…' }) }));
+    return PREPARED;
+  });
   await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', vantleId: 'attic' }, 'Mend the roof');
   expect(prompts).toHaveBeenCalledExactlyOnceWith('/srv/checkout', expect.objectContaining({ sessionId: 'pi-session-1' }));
   expect(prepareForTurn.mock.calls[0]?.[2]).toMatchObject({ sessionId: 'pi-session-1', vantleLabel: 'Attic' });
   expect(bind).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ sessionId: 'pi-session-1', vantleId: 'attic', prepared: PREPARED }));
   expect(there.adoptSessionPath).toHaveBeenCalledExactlyOnceWith('/srv/checkout', 'pi-session-1', 'New thread');
-  expect(events).toContainEqual(expect.objectContaining({ type: 'session.status', status: expect.objectContaining({ note: 'Preparing Attic…' }) }));
   await expect.poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('completed');
   expect([send.mock.calls, driver.prompts, errors]).toEqual([[], [], []]);
 });
