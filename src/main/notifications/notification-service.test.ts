@@ -117,6 +117,9 @@ it('words what happened', () => {
   expect(word({ assistantId: 'x' }, 'Weekly')).toEqual(['Weekly', 'Totals']);
   expect(word({ assistantId: 'x', status: 'failed' })).toEqual(['Assistant hit an error', 'Totals stopped with an error.']);
   expect(word({ status: 'failed', lastError: 'x'.repeat(300) })[1]).toBe(`${'x'.repeat(240)}…`);
+  expect(notificationPayload(thread({ status: 'failed', lastError: 'Harness process exited with code 143' }), project)).toMatchObject({
+    body: 'The agent was ended from outside before it had finished. Try again to let it go on.', errorDetail: 'Harness process exited with code 143',
+  });
   expect(temporaryChatPayload(thread({}), 's', 'completed', project).body).toBe('Totals   your chat response is ready in Reroruv.');
 });
 

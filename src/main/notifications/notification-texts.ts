@@ -1,4 +1,5 @@
 import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
+import { failureInWords } from '../../lib/failure-words.ts';
 import type { NotificationPayload, NotificationSource } from '../../lib/types/notification.ts';
 import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { threadStatusPolicy } from '../../lib/thread-status.ts';
@@ -82,7 +83,7 @@ export function temporaryChatPayload(
     id: `${APP_SLUG}-${projectId}-${threadId}-temp-${temporaryChatId}-${now}`,
     ...(kind === 'completed'
       ? { kind: 'chat-completed', title: 'Chat response available', body: `${title}   your chat response is ready in ${name}.` }
-      : { kind, title: 'Chat response failed', body: firstLine(detail) || `${title}   your chat response stopped with an error in ${name}.` }),
+      : { kind, title: 'Chat response failed', body: reasonOf(detail) || `${title}   your chat response stopped with an error in ${name}.` }),
     ...(kind === 'error' && detail && { errorDetail: detail }), projectId, threadId, temporaryChatId, source: 'temporary-chat',
     projectName: name, ...(project.color && { projectColor: project.color }),
   };
@@ -97,18 +98,19 @@ export function independentAuditPayload(
     id: `${APP_SLUG}-${projectId}-${threadId}-independent-audit-${now}`, kind,
     ...(kind === 'completed'
       ? { title: 'Independent audit ready', body: `${title}: the audit report is ready in ${name}.` }
-      : { title: 'Independent audit failed', body: firstLine(detail) || `${title}: the audit stopped with an error in ${name}.` }),
+      : { title: 'Independent audit failed', body: reasonOf(detail) || `${title}: the audit stopped with an error in ${name}.` }),
     ...(kind === 'error' && detail && { errorDetail: detail }), projectId, threadId, source: 'project',
     projectName: name, ...(project.color && { projectColor: project.color }),
   };
 }
 
 function headlineOf(detail: string | undefined): string | undefined {
-  const line = firstLine(detail ?? '');
+  const line = reasonOf(detail ?? '');
   if (line === '') return undefined;
   return line.length > MAX_HEADLINE ? `${line.slice(0, MAX_HEADLINE).trimEnd()}…` : line;
 }
 
-function firstLine(text: string): string {
-  return text.split(/\r?\n/, 1)[0]?.trim() ?? '';
+/** One line, in the words of the window. */
+function reasonOf(detail: string): string {
+  return (failureInWords(detail) ?? detail).split(/\r?\n/, 1)[0]?.trim() ?? '';
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { failureInWords } from './failure-words.ts';
+import { failureInWords } from '../../lib/failure-words.ts';
 
 /** Why a turn failed, in a person's words. What the program itself said is one click away. */
 export function Failure({ text, raw = text, then = '' }: { text: string; raw?: string | undefined; then?: string }) {

@@ -1,5 +1,4 @@
 import type { NotificationPayload, NotificationSound } from '../../lib/types/notification.ts';
-import { failureInWords } from '../conversation/failure-words.ts';
 import type { Workspace } from './workspace.ts';
 
 /** A burst of news makes one sound. */
@@ -30,7 +29,7 @@ export function followAlerts(workspace: Workspace): void {
     const isTrouble = kind === 'error' || kind === 'attention';
     sound(isTrouble ? 'issue' : 'success');
     notices.add({
-      id: `thread-${threadId}`, kind: kind === 'error' ? 'error' : 'info', message: `${title}: ${failureInWords(body) ?? body}`,
+      id: `thread-${threadId}`, kind: kind === 'error' ? 'error' : 'info', message: `${title}: ${body}`,
       action: { label: 'Open', run: () => void workspace.openNews(news) },
     });
   });

@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { failureInWords } from '../conversation/failure-words.ts';
+import { failureInWords } from '../../lib/failure-words.ts';
 import { Store } from './store.ts';
 import type { Threads } from './threads.ts';
 
