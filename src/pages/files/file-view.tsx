@@ -1,4 +1,4 @@
-import { Save, X } from 'lucide-react';
+import { Globe, Save, X } from 'lucide-react';
 import { lazy, Suspense, useEffect } from 'react';
 import { toWebAddress, treeFileAddress } from '../../lib/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/preview-types.ts';
@@ -7,8 +7,10 @@ import { folderOf, nameOf } from '../changes/change-names.ts';
 import type { EditedFile } from '../state/edited-files.ts';
 import { useSelected } from '../state/store.ts';
 import type { WorkFolder } from '../state/work-folder.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { DocumentView } from './document-view.tsx';
+import { isWebPage, openInBrowser } from './open-in-browser.ts';
 
 const FOLLOW_MS = 2_000;
 
@@ -16,7 +18,8 @@ const TextEditor = lazy(() => import('./text-editor.tsx'));
 
 /** One file: its text to read and to change, or what it shows. */
 export function FileView({ folder, path }: { folder: WorkFolder; path: string }) {
-  const { files } = folder;
+  const workspace = useWorkspace();
+  const { files, place } = folder;
   const file = useSelected(files.all, all => all.get(path));
   useEffect(() => {
     const look = () => void files.refresh(path);
@@ -29,6 +32,7 @@ export function FileView({ folder, path }: { folder: WorkFolder; path: string })
       <div className="sum path">
         <b className="cut" title={path}>{nameOf(path)}</b><span className="where fact">{folderOf(path)}</span><span className="push" />
         {file?.dirty && <button type="button" className="quiet" onClick={askToSave}><Save className="i" />Save</button>}
+        {isWebPage(path) && <button type="button" className="icon" aria-label="Open in the browser" title="Open in the browser" onClick={() => void openInBrowser(workspace, place, path)}><Globe className="i" /></button>}
         <OpenInEditor path={path} /><button type="button" className="icon" aria-label="Close the file" title="Close the file" onClick={() => void files.show(null)}><X className="i" /></button>
       </div>
       <div className="file-body">{file ? <FileBody folder={folder} path={path} file={file} /> : <WorkingLine>Reading the file</WorkingLine>}</div>

@@ -9,6 +9,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 import { size } from '../ui/sizes.ts';
+import { isWebPage, openInBrowser } from './open-in-browser.ts';
 import { useCleanupEntry } from './use-cleanup-entry.ts';
 
 /** A name that is being written: of an entry, or of a new one in a folder. */
@@ -56,8 +57,10 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
   const outside = (entry: ProjectFileEntry): MenuEntry[] => {
     // Threads with a folder of their own have no project that other programs could open.
     const ofProject = place.threadId === undefined;
-    if (entry.kind === 'directory') return ofProject ? [{ label: 'Open a terminal here', run: () => openTerminal(entry) }] : [];
+    const inBrowser = { label: 'Open in the browser', run: () => void openInBrowser(workspace, place, entry.path) };
+    if (entry.kind === 'directory') return [...(ofProject ? [{ label: 'Open a terminal here', run: () => openTerminal(entry) }] : []), inBrowser];
     return [
+      ...(isWebPage(entry.path) ? [inBrowser] : []),
       { label: 'Open in editor', run: () => void workspace.openInEditor(entry.path) },
       ...(ofProject && editors.length ? [{ label: 'Open with', entries: editors.map(editor => ({ label: editor.name, run: () => openWith(entry, editor) })) }] : []),
       { label: 'Save a copy…', run: () => void notices.attempt(() => api.invoke('projectFiles:saveAs', place.projectId, entry.path, ...restOf(place))) },
