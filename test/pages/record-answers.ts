@@ -35,6 +35,7 @@ export function recordAnswers(): Handlers {
     'thread:harnessUsage': (projectId, threadId) => [
       { projectId, threadId, harnessId: 'claude-code', providerId: 'anthropic', modelId: 'opus', messageCount: 9, costUsd: 0.43, durationMs: 0, firstUsedAt: 0, lastUsedAt: 0, pricedCostEvents: 9, unavailableCostEvents: 0, tokens: { input: 4_200, output: 6_100, reasoning: 0, cacheRead: 180_000, cacheWrite: 0, total: 190_300 } },
     ],
+    'thread:efficiencyKpis': () => ({ turns: 3, costPerTurnUsd: 0.14, tokensPerTurn: 63_433, outputTokensPerTurn: 2_033, durationPerTurnMs: 84_000, cachedInputShare: 0.98, successShare: 1 }),
     'plan:get': (_projectId, id) => plans.get(id) ?? null,
     'plan:save': (_projectId, threadId, content) => {
       const plan = { threadId, content, approved: false, createdAt: Date.now() };

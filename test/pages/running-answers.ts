@@ -34,6 +34,11 @@ export function runningAnswers(standIn: StandIn): Handlers {
       standIn.emit('projectActions:changed', projectId, actions);
       return action;
     },
+    'projectActions:reorder': (projectId, ids) => {
+      actions = actions.toSorted((a, b) => ids.indexOf(a.id) - ids.indexOf(b.id));
+      standIn.emit('projectActions:changed', projectId, actions);
+      return actions;
+    },
     'projectActions:markRun': () => null,
     'pty:createCommand': start,
     'pty:destroy': () => undefined,

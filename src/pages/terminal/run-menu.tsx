@@ -25,11 +25,16 @@ export function RunMenu({ thread }: { thread: Thread }) {
     terminals.open(thread.id, { command: { name: nameOf(action), script: action.script, values } });
     void api.invoke('projectActions:markRun', projectId, action.id).catch(() => undefined);
   };
+  const putFirst = ({ id }: ProjectAction) => {
+    const others = actions.map(each => each.id).filter(each => each !== id);
+    void notices.attempt(() => api.invoke('projectActions:reorder', projectId, [id, ...others]));
+  };
   const entries: MenuEntry[] = [
     ...actions.map(action => ({ label: nameOf(action), run: () => (action.variables.length ? setAsked({ kind: 'run', action }) : run(action)) })),
     { label: 'New command…', apart: actions.length > 0, run: () => setAsked({ kind: 'edit' }) },
     ...(actions.length ? [
       { label: 'Change', entries: actions.map(action => ({ label: nameOf(action), run: () => setAsked({ kind: 'edit', action }) })) },
+      ...(actions.length > 1 ? [{ label: 'Move to the top', entries: actions.slice(1).map(action => ({ label: nameOf(action), run: () => putFirst(action) })) }] : []),
       { label: 'Delete', entries: actions.map(action => ({ label: nameOf(action), run: () => void notices.attempt(() => api.invoke('projectActions:delete', projectId, action.id)) })) },
     ] : []),
   ];
