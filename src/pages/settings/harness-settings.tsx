@@ -2,6 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import type { RateLimitWindow } from '../../lib/types/account-usage.ts';
 import type { HarnessAccount, HarnessDetectionRow } from '../../lib/types/harness.ts';
+import type { LoginMode } from '../../lib/types/provider-account.ts';
 import { keyOf } from '../state/quotas.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -18,6 +19,12 @@ import { harnessFacts } from './harness-facts.ts';
 
 /** The limits that the columns are named after. */
 const USUAL = new Set(['5 hours', 'week']);
+
+/** The agents that have a second way in. */
+const OTHER_SIGN_IN: Partial<Record<string, { label: string; mode: LoginMode }>> = {
+  'claude-code': { label: 'Sign in with an API account', mode: 'console' },
+  codex: { label: 'Sign in with a code on another device', mode: 'device' },
+};
 
 export function HarnessSettings() {
   const { harnesses, quotas } = useWorkspace();
@@ -55,10 +62,12 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
   const { harnesses, terminals, asked } = useWorkspace();
   const restart = useRestart(row);
   const run = terminals.run.bind(terminals);
+  const other = row.status === 'available' ? OTHER_SIGN_IN[row.id] : undefined;
   const isOwn = row.executionTarget?.kind === 'bundled';
   const keptCurrent = useSelected(harnesses.keptCurrent, kept => kept[row.id] === true);
   const entries: MenuEntry[] = [
     ...(row.status === 'available' ? [{ label: isSignedIn ? 'Sign in to another account' : 'Sign in', run: () => void harnesses.signIn(row.id, run) }] : []),
+    ...(other ? [{ label: other.label, run: () => void harnesses.signIn(row.id, run, { mode: other.mode }) }] : []),
     ...restart,
     ...(row.resolvedPath && !isOwn ? [{ label: 'Update whenever the app starts', checked: keptCurrent, run: () => void harnesses.keepCurrent(row.id, !keptCurrent) }, {
       label: 'Uninstall…', apart: true,
@@ -82,7 +91,7 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
         { label: 'Offer it no longer', run: () => void harnesses.accounts.setHidden(account, true) },
       ]),
     { label: 'Rename…', run: () => setRenaming(true) },
-    { label: 'Sign in again', run: () => void harnesses.signIn(account.harnessId, terminals.run.bind(terminals), account.id) },
+    { label: 'Sign in again', run: () => void harnesses.signIn(account.harnessId, terminals.run.bind(terminals), { accountId: account.id }) },
     { label: 'Sign out…', apart: true, run: () => asked.set({
       title: `Sign out of ${account.label}?`, confirm: 'Sign out', run: () => void harnesses.accounts.signOut(account),
       text: account.containerKind === 'managed' ? 'Threads that use this account go on with another one.' : 'You are signed out in your terminal, too.',

@@ -1,5 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { HarnessAccount, TerminalHandoff } from '../../lib/types/harness.ts';
+import type { LoginOptions } from '../../lib/types/provider-account.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
@@ -41,11 +42,11 @@ export class HarnessAccounts {
     return this.list.get().filter(account => account.harnessId === harnessId && account.providerId === providerId && (!account.hidden || account.id === chosenId));
   }
 
-  async signIn(harnessId: string, run: RunInTerminal, accountId?: string): Promise<void> {
+  async signIn(harnessId: string, run: RunInTerminal, options: LoginOptions = {}): Promise<void> {
     await this.#notices.attempt(async () => {
-      const handoff = await this.#api.invoke('providerAccounts:beginLogin', harnessId, accountId === undefined ? {} : { accountId });
+      const handoff = await this.#api.invoke('providerAccounts:beginLogin', harnessId, options);
       await run(handoff);
-      const isNew = handoff.accountId !== undefined && handoff.accountId !== accountId;
+      const isNew = handoff.accountId !== undefined && handoff.accountId !== options.accountId;
       if (isNew && handoff.accountId) await this.#keepSignIn(harnessId, handoff.accountId);
       // What runs already keeps the credential it began with.
       await this.#api.invoke('agent:restartHarnessRuntime', harnessId);

@@ -1,6 +1,7 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { HarnessUpdateStatus } from '../../lib/types/harness-install.ts';
 import type { HarnessBehaviors, HarnessDetectionRow, TerminalHandoff } from '../../lib/types/harness.ts';
+import type { LoginOptions } from '../../lib/types/provider-account.ts';
 import { AddedAgents } from './added-agents.ts';
 import { HarnessAccounts, type RunInTerminal } from './harness-accounts.ts';
 import type { Notices } from './notices.ts';
@@ -130,8 +131,8 @@ export class Harnesses {
     if (outcome) this.#notices.add({ kind: 'info', message: outcome.detail ?? `${name} was restarted.` });
   }
 
-  async signIn(id: string, run: RunInTerminal, accountId?: string): Promise<void> {
-    await this.accounts.signIn(id, run, accountId);
+  async signIn(id: string, run: RunInTerminal, options?: LoginOptions): Promise<void> {
+    await this.accounts.signIn(id, run, options);
     await this.check(id);
   }
 
