@@ -1,4 +1,5 @@
 import type { AdmissionDecision } from '../../src/lib/types/admission.ts';
+import type { InboxNotification } from '../../src/lib/types/notification.ts';
 import type { StorageAreaUsage } from '../../src/lib/types/storage-area.ts';
 import type { TdlCleanupExclusion, TdlCleanupSummary } from '../../src/lib/types/tdl-cleanup.ts';
 import type { UsageGroup } from '../../src/lib/types/usage-report.ts';
@@ -15,6 +16,9 @@ const NO_ROOM: AdmissionDecision = {
 
 const area = (id: StorageAreaUsage['id'], label: string, detail: string, bytes: number, action: StorageAreaUsage['action'] = null, actionLabel: string | null = null): StorageAreaUsage => ({ id, label, detail, bytes, files: 9, action, actionLabel });
 const group = (id: string, events: number, tokens: number, costUsd: number): UsageGroup => ({ id, events, tokens, costUsd });
+const newsOf = (threadId: string, title: string, body: string): InboxNotification => ({
+  id: `news-${threadId}`, kind: 'completed', title, body, projectId: 'ledger-api', threadId, source: 'project', projectName: 'ledger-api', timestamp: Date.now() - 3 * DAY,
+});
 const dayAgo = (days: number) => new Intl.DateTimeFormat('sv').format(Date.now() - days * DAY);
 
 /** What the app keeps of its own, and what agents have used. */
@@ -29,6 +33,11 @@ export function careAnswers(standIn: StandIn): Handlers {
   ];
   let exclusions: TdlCleanupExclusion[] = [{ projectId: 'ledger-api', scopeBucketId: 'default', path: 'tmp/incident-4417', createdAt: 0 }];
   let lastRun: TdlCleanupSummary = { runId: 'last', origin: 'scheduled', phase: 'completed', startedAt: 0, finishedAt: Date.now() - 5 * HOUR, targetsSwept: 3, entriesRemoved: 128, bytesRemoved: 44 * MB };
+  let inbox = [
+    newsOf('cents', 'ledger-api Done', 'Round invoice totals finished in ledger-api.'),
+    newsOf('old-audit', 'ledger-api Done', 'Audit the refunds finished in ledger-api.'),
+    { ...newsOf('old-import', 'ledger-api hit an error', 'The bank’s file could not be read.'), kind: 'error' as const },
+  ];
   const cleanup = () => ({ retentionDays: standIn.config.tdlCleanupRetentionDays, nextRunAt: lastRun.finishedAt + DAY, running: false, lastRun, exclusions });
   return {
     'system:threadResourceGate': () => ({ wait: standIn.failing.get('agent:sendPrompt')?.includes('memory') ? NO_ROOM : null, target: { kind: 'device' } }),
@@ -68,6 +77,9 @@ export function careAnswers(standIn: StandIn): Handlers {
       features: [], utilities: [], designQuality: [], activity: { range, days: [] },
     }),
     'account:clearLocalUsage': () => ({ agentResponses: 1_284, utilities: 0 }),
+    'notification:listInbox': () => ({ notifications: inbox, dismissed: [] }),
+    'notification:dismissInbox': id => { inbox = inbox.filter(news => news.id !== id); },
+    'notification:clearInbox': () => { inbox = []; },
     'notification:getPermissionStatus': () => ({ platform: 'other' }),
     'notification:test': () => ({ status: 'shown', message: 'The test notification was shown.' }),
     'diagnostics:export': () => '/home/maria/reroruv-diagnostics.json',

@@ -156,7 +156,8 @@ export class StandIn {
       'thread:reorderPinned': (_projectId, ids) => ids.map((id, index) => this.changeThread(id, { pinnedAt: 1_000 - index })),
       'thread:setPinned': (_projectId, id, pinned) => this.changeThread(id, { pinned }),
       'thread:setBookmarked': (_projectId, id, bookmarked) => this.changeThread(id, { bookmarked, pinned: bookmarked }),
-      'thread:markRead': (_projectId, id) => this.changeThread(id, { read: true }),
+      // The lists of the pages leave out old threads.
+      'thread:markRead': (projectId, id) => (id.startsWith('old-') ? makeThread(projectId, id, 'An old thread', 'completed', 30 * 86_400_000) : this.changeThread(id, { read: true })),
       'thread:markUnread': (_projectId, id) => this.changeThread(id, { read: false }),
       'thread:setDraftState': (_projectId, id, drafting, draftJson) => {
         const thread = world.threads.find(each => each.id === id);
@@ -190,9 +191,12 @@ export class StandIn {
         const found = said.find(({ text }) => text.toLowerCase().includes(wanted));
         return found ? [{ thread, kind: 'message', role: found.role === 'user' ? 'user' : 'assistant', timestamp: found.createdAt, snippet: `…${found.text.slice(Math.max(0, found.text.toLowerCase().indexOf(wanted) - 24)).slice(0, 90)}` }] : [];
       }),
-      'agent:getSessionStatus': (_projectId, id) => (world.threads.find(thread => thread.id === id)?.status === 'working-paused' ? {
-        state: 'waiting', issue: { kind: 'quota', message: 'The 5-hour limit of Claude Code is used up.', harnessId: 'claude-code', retryable: true, autoResumeAt: Date.now() + 62 * 60_000 },
-      } : null),
+      'agent:getSessionStatus': (_projectId, id) => {
+        const status = world.threads.find(thread => thread.id === id)?.status;
+        if (status === 'executing' || status === 'planning') return { state: 'working', heardAt: Date.now() };
+        if (status !== 'working-paused') return null;
+        return { state: 'waiting', issue: { kind: 'quota', message: 'The 5-hour limit of Claude Code is used up.', harnessId: 'claude-code', retryable: true, autoResumeAt: Date.now() + 62 * 60_000 } };
+      },
       'agent:listQuestions': (_projectId, id) => world.questions[id] ?? [],
       'agent:listPermissions': (_projectId, id) => world.permissions[id] ?? [],
       'agent:listImageDescriptorErrors': (_projectId, id) => world.pictures[id] ?? [],

@@ -10,6 +10,7 @@ import { wait } from '../ui/times.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 import { useNow } from '../ui/use-now.ts';
 import { Card } from './card.tsx';
+import { Unread } from './unread.tsx';
 
 export function RailHead() {
   const { navigation } = useWorkspace();
@@ -29,7 +30,6 @@ export function Rail() {
   const waiting = waitingThreads(all, useStore(cards));
   const latest = [...all.values()].sort((a, b) => b.lastActivity - a.lastActivity);
   const groups = [
-    { title: 'Ended, not read yet', threads: latest.filter(thread => !thread.read && ['completed', 'failed', 'spec'].includes(thread.status)) },
     { title: 'Paused', threads: latest.filter(thread => thread.status === 'working-paused') },
     { title: 'At work', threads: latest.filter(thread => isThreadBusyStatus(thread.status)) },
     { title: 'Begun, not sent', threads: latest.filter(thread => thread.drafting && thread.id !== openId) },
@@ -38,6 +38,7 @@ export function Rail() {
     <aside className="dock rail" aria-label="Needs you"><div className="scroll" onKeyDown={moveThroughItems}>
       {!waiting.length && <section><div className="state"><Mark name="done" /><span className="said">Nobody waits for you.</span></div></section>}
       {waiting.map(thread => <Call key={thread.id} thread={thread} open={thread.id === openId} />)}
+      <Unread latest={latest} />
       {groups.map(group => <section key={group.title} aria-label={group.title}><h2>{group.title}</h2>{group.threads.map((thread, index) => <ThreadItem key={thread.id} thread={thread} first={!index} open={false} explained />)}</section>)}
     </div></aside>
   );

@@ -68,9 +68,15 @@ export function Dock({ open, tab }: { open: OpenThread; tab: DockTab }) {
 }
 
 function Aside({ thread, open }: { thread: Thread; open: OpenThread }) {
-  const { sideChats } = useWorkspace();
+  const { api, inbox, sideChats } = useWorkspace();
   const chat = useStore(sideChats.all).get(thread.id);
   useEffect(() => sideChats.open(thread.id), [sideChats, thread.id]);
+  // Whoever looks at a side chat has read its answers.
+  useEffect(() => {
+    if (!chat) return;
+    void inbox.dismissSideChat(chat.id);
+    return api.on('notification:show', news => { if (news.temporaryChatId === chat.id) void inbox.dismissSideChat(chat.id); });
+  }, [api, inbox, chat]);
   return chat ? <SideChatPanel key={chat.id} thread={thread} open={open} chat={chat} /> : null;
 }
 

@@ -188,7 +188,7 @@ export class Threads {
     return this.#change(() => this.#api.invoke('thread:setBookmarked', thread.projectId, thread.id, bookmarked));
   }
 
-  markRead(thread: Thread): Promise<void> {
+  markRead(thread: Pick<Thread, 'projectId' | 'id'>): Promise<void> {
     return this.#change(() => this.#api.invoke('thread:markRead', thread.projectId, thread.id));
   }
 

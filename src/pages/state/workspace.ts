@@ -12,6 +12,7 @@ import { Drafts } from './drafts.ts';
 import { placeOfThread, restOf } from './file-place.ts';
 import { Harnesses } from './harnesses.ts';
 import { HeldSteers } from './held-steers.ts';
+import { Inbox } from './inbox.ts';
 import { Navigation } from './navigation.ts';
 import { NotedThreads } from './noted-threads.ts';
 import { FailureWithStep, Notices, sentenceOf } from './notices.ts';
@@ -61,6 +62,7 @@ export class Workspace {
   readonly quotas: Quotas;
   readonly catalogs: ModelCatalogs;
   readonly waiting: Waiting;
+  readonly inbox: Inbox;
   readonly pauses: Pauses;
   readonly scopes: Scopes;
   readonly folders: WorkFolders;
@@ -86,6 +88,7 @@ export class Workspace {
     this.quotas = new Quotas(api, sessionId => this.#payerOf([...this.threads.all.get().values()].find(thread => thread.sessionId === sessionId)));
     this.catalogs = new ModelCatalogs(api);
     this.waiting = new Waiting(api, this.notices, this.threads);
+    this.inbox = new Inbox(api, this.notices);
     this.pauses = new Pauses(api, this.threads);
     this.scopes = new Scopes(api, this.notices);
     this.folders = new WorkFolders(api, this.notices);

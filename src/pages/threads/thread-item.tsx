@@ -4,6 +4,7 @@ import { scopeSwapRefusal } from '../../lib/scope-swap.ts';
 import { canMarkThreadUnread, isThreadBusyStatus } from '../../lib/thread-status.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { failureInWords } from '../../lib/failure-words.ts';
 import { highlight } from '../palette/matching.tsx';
 import { sliceOf } from '../state/scope-slices.ts';
 import { chordOf, showKeys } from '../state/shortcuts.ts';
@@ -30,7 +31,7 @@ interface Props {
   list?: ThreadListKind;
   /** Tab stops at the first line of a list, and at the open thread; arrows lead to the rest. */
   first?: boolean;
-  /** Says below its title what the thread waits for. */
+  /** Says below its title what the thread waits for, or why it failed. */
   explained?: boolean;
   /** The thread was found, and perhaps words in its conversation. */
   found?: ThreadHit;
@@ -43,6 +44,8 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, list, first =
   const counts = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
   const pause = useSelected(workspace.pauses.all, all => (thread.status === 'working-paused' ? all.get(thread.id) : undefined));
   const face = faceOf(thread, cards, useNow(counts ? SECOND : MINUTE), pause);
+  const failure = thread.status === 'failed' ? thread.lastError : undefined;
+  const reason = explained && failure ? failureInWords(failure) ?? failure : pause?.reason;
   const noted = useSelected(workspace.notedThreads.ids, ids => ids.has(thread.id));
   const [renaming, setRenaming] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
@@ -60,7 +63,7 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, list, first =
   }
   return (
     <ContextMenu entries={() => threadEntries(workspace, thread, () => setRenaming(true), list)}>
-      <button ref={button} type="button" className={`item ${face.tone}`} title={[thread.title, pause?.reason].filter(Boolean).join('\n')} aria-current={open || undefined} tabIndex={open || first ? 0 : -1}
+      <button ref={button} type="button" className={`item ${face.tone}`} title={[thread.title, reason].filter(Boolean).join('\n')} aria-current={open || undefined} tabIndex={open || first ? 0 : -1}
         {...(list && { draggable: true, 'data-line': thread.id, 'data-among': list === 'scope' ? sliceOf(thread) : thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest' })}
         onClick={() => (found ? void workspace.openFound(found) : workspace.navigation.openThread(thread.id))}
         onKeyDown={event => {
@@ -75,7 +78,7 @@ export const ThreadItem = memo(function ThreadItem({ thread, open, list, first =
         {thread.bookmarked ? <Bookmark className="i kept" role="img" aria-label="Bookmarked" /> : thread.pinned && <Pin className="i kept" role="img" aria-label="Pinned" />}
         {noted && <StickyNote className="i kept" role="img" aria-label="With a note" />}
         <span className="fact">{face.fact}</span>
-        {explained && pause?.reason && <span className="excerpt">{pause.reason}</span>}
+        {explained && reason && <span className="excerpt">{reason}</span>}
         {found?.snippet && <span className="excerpt">{highlight(found.snippet, query)}</span>}
       </button>
     </ContextMenu>

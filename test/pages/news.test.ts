@@ -1,0 +1,54 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AgentPart } from '../../src/lib/types/agent-message.ts';
+import { PageHost } from './open-pages.ts';
+import { callsOf, open, soon } from './steps.ts';
+
+let host: PageHost;
+beforeAll(async () => { host = await PageHost.start(); });
+afterAll(() => host[Symbol.asyncDispose]());
+
+test('the rail tells what ended unseen, each thing once, until it is marked as read', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.getByRole('button', { name: /agents? at work/ }).click();
+  const unread = page.getByRole('region', { name: 'Ended, not read yet' });
+  await unread.getByText('The bank’s file could not be read.').waitFor();
+  expect(await unread.getByText('Round invoice totals').count()).toBe(1);
+
+  await unread.getByRole('button', { name: 'Mark as read: ledger-api hit an error' }).press('Enter');
+  await soon(() => callsOf(page, 'notification:dismissInbox')).toEqual([['news-old-import']]);
+  expect(await unread.getByText('The bank’s file').count()).toBe(0);
+  await unread.getByRole('button', { name: 'Mark all as read' }).click();
+  await unread.waitFor({ state: 'detached' });
+  expect((await callsOf(page, 'thread:markRead')).map(([, id]) => id)).toEqual(expect.arrayContaining(['old-import', 'old-audit', 'cents', 'flaky']));
+});
+
+test('the settings tell that the system blocks notifications, for as long as it does', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.keyboard.press('Control+,');
+  await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Notifications' }).click();
+  await soon(() => callsOf(page, 'notification:getPermissionStatus')).not.toEqual([]);
+  await page.evaluate(() => standIn.emit('notification:permissionChanged', { platform: 'darwin', status: 'denied', reason: 'macos-denied' }));
+  await page.getByText('macOS blocks them.').waitFor();
+  await page.evaluate(() => standIn.emit('notification:permissionChanged', { platform: 'darwin', status: 'granted' }));
+  await page.getByText('Shown while this window is not in front.').waitFor();
+});
+
+const call = (command: string, status: 'running' | 'completed'): AgentPart => ({ type: 'tool', id: command, messageID: 'calls', callID: command, tool: 'bash', state: { status, input: { command } } });
+
+test.each([
+  { name: 'a long command beside one that has ended', parts: [call('make all', 'running'), call('ls', 'completed')], steered: false, line: 'Running make all' },
+  { name: 'words that wait behind a long command', parts: [call('make all', 'running')], steered: true, line: 'At work' },
+  { name: 'commands that have all ended', parts: [call('ls', 'completed')], steered: false, line: 'No word from the agent for 2 min' },
+])('a thread that is opened late tells of $name', async ({ parts, steered, line }) => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(given => {
+    const createdAt = Date.now();
+    const words = (id: string, at: number) => ({ id, role: 'user' as const, createdAt: at, parts: [{ type: 'text' as const, id, messageID: id, text: id }] });
+    standIn.world.messages.retries = [words('Build it', createdAt - 2), { id: 'calls', role: 'assistant', createdAt: createdAt - 1, parts: given.parts }, ...(given.steered ? [words('And test it', createdAt)] : [])];
+  }, { parts, steered });
+  await open(page, 'Stop sending accepted');
+  await page.getByRole('main').getByText('Build it').first().waitFor();
+  await page.evaluate(() => { const { now } = Date; Date.now = () => now() + 120_000; });
+  await page.locator('.strip .usage').getByText(/^[4-9]:\d\d$/).waitFor();
+  expect(await page.locator('.strip .now').textContent()).toBe(line);
+});
