@@ -103,10 +103,16 @@ const Item = memo(function Item({ item, folder, running, last }: { item: TurnIte
     case 'did': return <DidRow action={item.action} body={item.body} />;
     case 'tasks': return <Tasks tasks={item.tasks} running={running} />;
     case 'file': return <Picture source={item.part.url} name={item.part.filename ?? 'File'} />;
-    case 'compacted': return <p className="left-off" title={item.summary}>The conversation so far was summarised for the agent</p>;
+    case 'compacted': return <p className="left-off" title={item.summary}>{SUMMARY_LINES[item.state]}</p>;
     case 'error': return <div className="state" role="status"><Mark name="fail" /><span className="said"><Failure text={item.text} /></span></div>;
   }
 });
+
+const SUMMARY_LINES = {
+  begun: 'The agent began to summarise the conversation so far',
+  done: 'The conversation so far was summarised for the agent',
+  failed: 'The conversation could not be summarised',
+};
 
 const TASK_LOOKS = { completed: { mark: 'done', tone: 'past' }, in_progress: { mark: 'run', tone: 'now' }, pending: { mark: 'todo', tone: undefined } } as const;
 

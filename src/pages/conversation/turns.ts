@@ -1,6 +1,6 @@
 import { applyTodoPart, type AgentTaskItem } from '../../lib/agent-task-list.ts';
 import { storedRate } from '../../lib/generation-rate.ts';
-import type { AgentMessage, AgentPart, FilePart, ReasoningPart, ReplyPart, SubagentPart, ToolPart } from '../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart, CompactionPart, FilePart, ReasoningPart, ReplyPart, SubagentPart, ToolPart } from '../../lib/types/agent-message.ts';
 import { summarizeUserMessage } from '../../lib/user-message-summary.ts';
 import { pictureName } from './picture-address.ts';
 import { isLooking, isQuestionTool, isTaskListTool } from './tools.ts';
@@ -17,7 +17,7 @@ export type TurnItem = { id: string; time: number } & (
   /** The list as it was after a call, which may have told only what changes in it. */
   | { kind: 'tasks'; part: ToolPart; tasks: Tasks }
   | { kind: 'file'; part: FilePart }
-  | { kind: 'compacted'; summary: string }
+  | { kind: 'compacted'; summary: string; state: 'begun' | 'done' | 'failed' }
   /** What the person did on a card. */
   | { kind: 'did'; action: string; body: string }
   | { kind: 'error'; text: string }
@@ -184,8 +184,14 @@ function itemsOf(message: AgentMessage, itemsOfPart: PartReader): TurnItem[] {
   const drawn = new Set(message.parts.flatMap(part => (part.type === 'text' ? [...part.text.matchAll(DRAWN)].map(([, source = '']) => pictureName(source)) : [])));
   // The pictures that an answer speaks of stand below it as files too.
   const parts = drawn.size ? message.parts.filter(part => part.type !== 'file' || !drawn.has(pictureName(part.url))) : message.parts;
-  const items = parts.flatMap(part => itemsOfPart(part, message));
+  const items = parts.flatMap(part => (part.type === 'compaction' ? [compactionOf(part, message)] : itemsOfPart(part, message)));
   return message.error ? [...items, { id: `${message.id}-error`, time: message.completedAt ?? message.createdAt, kind: 'error', text: message.error }] : items;
+}
+
+/** Codex tells of a summary when it begins one, so only the end of its message says what came of it. */
+function compactionOf({ id, summary = '' }: CompactionPart, { createdAt, completedAt, error }: AgentMessage): TurnItem {
+  const outcome = error ? 'failed' : completedAt === undefined ? 'begun' : 'done';
+  return { id, time: createdAt, kind: 'compacted', summary, state: summary ? 'done' : outcome };
 }
 
 /** A turn has one answer. What was said beside it, as when the agent only brought its task list up to date, can be looked up. */
@@ -207,8 +213,7 @@ function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
     case 'subagent': return [{ ...base, time: part.activity.time?.start ?? createdAt, kind: 'agent', part }];
     case 'file': return [{ ...base, kind: 'file', part }];
     case 'user-presentation': return [{ ...base, kind: 'did', action: part.presentation.action, body: part.presentation.body ?? '' }];
-    case 'compaction': return [{ ...base, kind: 'compacted', summary: part.summary ?? '' }];
-    case 'compaction-summary': return [{ ...base, kind: 'compacted', summary: part.text }];
+    case 'compaction-summary': return [{ ...base, kind: 'compacted', summary: part.text, state: 'done' }];
     default: return [];
   }
 }

@@ -1,3 +1,4 @@
+import { isThreadBusyStatus } from '../../../lib/thread-status.ts';
 import type { AgentDriver, ModelCandidate } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
@@ -35,9 +36,16 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
   const account = await host.state.accountRegistry?.resolveForProvider(harnessId, providerId, thread.sessionAccountId ?? accountId);
   const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account?.id);
   if (!canCompact(driver)) throw new Error(`${driver.name} does not support manual compaction`);
-  await compact(host, driver, projectPath, sessionId, settings);
-  // The summary stands in the conversation like any other message.
-  await host.units['turns-session-idle'].onSessionIdle(sessionId);
+  // The summary, or why there is none, stands in the conversation like any other message.
+  const keep = () => host.units['turns-session-idle'].onSessionIdle(sessionId);
+  try {
+    await compact(host, driver, projectPath, sessionId, settings);
+  } catch (error) {
+    // A turn for whose sake it was refused has its own end.
+    if (!isThreadBusyStatus(thread.status) && !host.sessionRegistry.get(sessionId)?.activeTurnId) await keep();
+    throw error;
+  }
+  await keep();
 }
 
 /** Before a session goes on with a model whose window the conversation would fill. Never rejects: the turn then goes on without it. */
