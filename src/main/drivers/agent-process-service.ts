@@ -163,6 +163,7 @@ export class AgentProcessService {
 
   async killThread(projectId: string, threadId: string): Promise<void> {
     const sessions = this.sessionsForThread(projectId, threadId);
+    await this.findLeftBehind(sessions);
     // What could not be identified still runs, and a later attempt must find it.
     if (await this.stopRecorded(sessions)) this.forget(sessions);
     this.options.onThreadProcessesChanged?.(projectId, threadId);
@@ -176,6 +177,7 @@ export class AgentProcessService {
 
   /** At quit. The journal keeps what could not be stopped for the next launch. */
   async killAll(): Promise<void> {
+    await this.findLeftBehind([...this.families.keys()]);
     const stopped = await this.stopRecorded([...this.families.keys()]);
     const threads = new Map([...this.owners.values()].map((owner) => [`${owner.projectId}\0${owner.threadId}`, owner]));
     this.families.clear();
@@ -246,7 +248,7 @@ export class AgentProcessService {
     let isChanged = false;
     for (const root of roots.values()) {
       // It may have started too late to be in the table.
-      if (root.startedAt >= lookedAt) continue;
+      if (root.startedAt >= lookedAt && table.get(root.pid) === undefined) continue;
       if (!isSameProcess(root, table.get(root.pid))) {
         roots.delete(root.pid);
         this.options.journal?.unregister(root.pid);
@@ -283,6 +285,11 @@ export class AgentProcessService {
       if (typeof sessionId === 'string') this.watchProcess(sessionId, entry.pid, entry.command, folders.get(entry.pid) ?? '');
       else this.strangers.set(entry.pid, entry.command);
     }
+  }
+
+  /** A harness may have ended since the last look, and left a server running. */
+  private async findLeftBehind(scopes: readonly string[]): Promise<void> {
+    if (scopes.some((scope) => this.families.has(scope))) await this.scan({ force: true });
   }
 
   private async stopOwned(scopes: () => readonly string[], pid: number, force: boolean, refusal: string): Promise<void> {

@@ -566,6 +566,11 @@ export abstract class PersistentCliDriver implements AgentDriver {
     this.#activeProcesses.get(sessionId)?.stop();
   }
 
+  /** Gives the harness no chance to stop what it started in groups of their own. */
+  protected killActiveProcess(sessionId: string): void {
+    this.#activeProcesses.get(sessionId)?.killGroup('SIGKILL');
+  }
+
   /** Ends the session's process, so that another can go on with the conversation. */
   protected async settleActiveProcess(sessionId: string, timeoutMs = SETTLE_TIMEOUT_MS): Promise<void> {
     const turn = this.#activeProcesses.get(sessionId);

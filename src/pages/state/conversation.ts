@@ -186,8 +186,10 @@ export class Conversation {
     const [, name, args = ''] = /^\/(\S+)(?:\s+([^]*))?$/.exec(text) ?? [];
     if (!name || !thread.sessionId || (thread.sessionHarnessId ?? thread.settings?.harnessId) !== thread.settings?.harnessId) return false;
     const command = (await this.#api.invoke('agent:listCommands', thread.projectId, thread.id)).find(each => each.name === name);
-    if (command) await this.#api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args);
-    return command !== undefined;
+    // Claude Code finds a skill in a message by itself, and so its work is a turn like any other.
+    if (!command || (command.source === 'skill' && command.harnessId === 'claude-code')) return false;
+    await this.#api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args);
+    return true;
   }
 
   #onEvent(event: EngineEvent): void {

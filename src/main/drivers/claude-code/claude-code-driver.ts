@@ -25,6 +25,7 @@ import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
 import { CLAUDE_HARNESS_ID, textField } from './claude-messages.ts';
 import { anthropicCatalog, claudeEffort, customProviderCatalog, discoverClaudeModels, fallbackCatalog } from './claude-models.ts';
+import { discoverClaudeSkills } from './claude-skills.ts';
 import { ClaudeTurn, mapClaudeCodeRecord, unreportedUsage } from './claude-stream.ts';
 import { systemPromptArguments } from './claude-system-prompt.ts';
 import { ClaudeTranscripts } from './claude-transcripts.ts';
@@ -34,6 +35,10 @@ import { mapAccountUsage } from './claude-usage.ts';
 /** A sub-agent may run a long test without a word. */
 const CLAUDE_ASYNC_AGENT_CLOSE_GRACE_MS = 15 * 60_000;
 const CLAUDE_ASYNC_AGENT_MAX_HOLD_MS = 30 * 60_000;
+/** Time for the program to write its transcript, or to take up a notice that was waiting. */
+const LEAVE_COMMANDS_MS = 750;
+/** The composer asks for the commands at every key. */
+const SKILLS_KEPT_MS = 30_000;
 const PROBE_SLOTS = 2;
 /** Sent to a provider that wants no key. */
 const NO_KEY = 'none';
@@ -72,6 +77,10 @@ interface LiveTurn {
   reportsMessages: boolean;
   /** Closes the input once nothing was heard for long. */
   closeTimers: NodeJS.Timeout[];
+  /** All that it has running in the background are shell commands, such as a server. */
+  runsOnlyCommands: boolean;
+  /** Ends a process that has answered and only waits for such commands. */
+  leaveTimer?: NodeJS.Timeout;
 }
 
 /** Claude Code, one process per turn, whose input stays open for answers and further messages. */
@@ -86,6 +95,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   readonly #spawnGate = new OneShotSpawnGate(PROBE_SLOTS);
   readonly #live = new Map<string, LiveTurn>();
   readonly #transcripts: ClaudeTranscripts;
+  readonly #skills = new Map<string, Promise<HarnessCommand[]>>();
   #replacesSystemPrompt: Promise<boolean> | undefined;
 
   constructor(
@@ -172,7 +182,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     ];
 
     this.#live.set(session.id, {
-      turn: new ClaudeTurn(), liveBackgroundAgents: new Set(), waitingMessages: new Set(), reportsMessages: false, closeTimers: [],
+      turn: new ClaudeTurn(), liveBackgroundAgents: new Set(), waitingMessages: new Set(), reportsMessages: false, closeTimers: [], runsOnlyCommands: false,
     });
     const provenanceModelId = resolveFastModelId(modelId, isFast ? 'fast' : 'normal');
     return {
@@ -204,6 +214,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     if (result?.nativeSessionId && result.nativeSessionId !== before) this.#keepNativeSession(session, result.nativeSessionId);
     if (result) this.#trackLiveBackgroundAgents(live, result.events ?? []);
 
+    this.#trackBackgroundCommands(live, value);
     if (value['type'] === 'result') this.#afterResult(sessionId, live);
     else if (live.closeTimers.length > 0) this.#holdInput(sessionId, live);
     if (value['type'] === 'command_lifecycle') this.#noteMessage(sessionId, live, value);
@@ -251,8 +262,14 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     }
   }
 
-  async listCommands(_projectPath: string): Promise<HarnessCommand[]> {
-    return [...COMMANDS];
+  async listCommands(projectPath: string): Promise<HarnessCommand[]> {
+    let skills = this.#skills.get(projectPath);
+    if (!skills) {
+      skills = this.#discoverSkills(projectPath);
+      this.#skills.set(projectPath, skills);
+      setTimeout(() => this.#skills.delete(projectPath), SKILLS_KEPT_MS).unref();
+    }
+    return [...COMMANDS, ...await skills];
   }
 
   async runCommand(projectPath: string, sessionId: string, { name, source }: HarnessCommand, args: string, settings: ThreadSettings): Promise<void> {
@@ -416,6 +433,16 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     }
   }
 
+  async #discoverSkills(projectPath: string): Promise<HarnessCommand[]> {
+    try {
+      return await this.#gate.runAuthSerialized(() => discoverClaudeSkills(projectPath, this.#accountEnvironment, (child) =>
+        this.observeHarnessProcess(undefined, child, this.program, projectPath)));
+    } catch (error) {
+      this.log.dev('Claude Code skills could not be listed:', error);
+      return [];
+    }
+  }
+
   /** Older versions refuse the option, and need none. */
   #canReplaceSystemPrompt(): Promise<boolean> {
     return this.#replacesSystemPrompt ??= buildClaudeEnvironment(this.#accountEnvironment)
@@ -434,7 +461,25 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   #afterResult(sessionId: string, live: LiveTurn): void {
     this.#usageProbes.finish(sessionId);
     if (live.liveBackgroundAgents.size > 0) this.#holdInput(sessionId, live);
-    else if (!this.#interactions.hasPending(sessionId) && !(live.reportsMessages && live.waitingMessages.size > 0)) this.closeActiveInput(sessionId);
+    else if (!this.#interactions.hasPending(sessionId) && !(live.reportsMessages && live.waitingMessages.size > 0)) this.#endInput(sessionId, live);
+  }
+
+  /**
+   * The program does not end while a command runs in its background, and asked to end it stops the command.
+   * Killed, it leaves the command running, to be found again by the marks in its environment.
+   */
+  #endInput(sessionId: string, live: LiveTurn): void {
+    this.closeActiveInput(sessionId);
+    clearTimeout(live.leaveTimer);
+    if (live.runsOnlyCommands) live.leaveTimer = setTimeout(() => this.killActiveProcess(sessionId), LEAVE_COMMANDS_MS).unref();
+  }
+
+  #trackBackgroundCommands(live: LiveTurn, { type, subtype, tasks }: Record<string, unknown>): void {
+    // A command that ended in time puts the model back to work, and its next result decides again.
+    if (subtype === 'init' || type === 'stream_event' || type === 'assistant') clearTimeout(live.leaveTimer);
+    if (subtype !== 'background_tasks_changed' || !Array.isArray(tasks)) return;
+    live.runsOnlyCommands = tasks.length > 0 && tasks.every((task) => isRecord(task) && task['task_type'] === 'local_bash');
+    if (!live.runsOnlyCommands) clearTimeout(live.leaveTimer);
   }
 
   /** Sub-agents report to their process, so it lives on until they fall silent. */
@@ -488,7 +533,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   }
 
   #forget(sessionId: string): void {
-    for (const timer of this.#live.get(sessionId)?.closeTimers ?? []) clearTimeout(timer);
+    const live = this.#live.get(sessionId);
+    for (const timer of [...live?.closeTimers ?? [], live?.leaveTimer]) clearTimeout(timer);
     this.#live.delete(sessionId);
   }
 }

@@ -1,0 +1,26 @@
+import type { HarnessCommand } from '../../../lib/types/driver.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import type { HarnessProcess } from '../harness-process.ts';
+import { askClaudeProcess } from './claude-control.ts';
+import { buildClaudeEnvironment } from './claude-environment.ts';
+import { textField } from './claude-messages.ts';
+
+const TIMEOUT_MS = 10_000;
+/** Where a version names no source, the description ends with it. */
+const OWN_ENDING = / \((?:project|user)\)$/;
+
+/** The skills and commands that were added to Claude Code, which runs them all as skills. */
+export async function discoverClaudeSkills(
+  projectPath: string, accountEnvironment: Readonly<Record<string, string>>, onStart: (child: HarnessProcess) => void,
+): Promise<HarnessCommand[]> {
+  const answer = await askClaudeProcess({
+    projectPath, env: await buildClaudeEnvironment(accountEnvironment), requestId: 'commands', request: { subtype: 'initialize' }, timeoutMs: TIMEOUT_MS, onStart,
+  });
+  const entries = Array.isArray(answer?.['commands']) ? answer['commands'].filter(isRecord) : [];
+  return entries.flatMap((entry) => {
+    const name = textField(entry, 'name');
+    const description = textField(entry, 'description') ?? '';
+    const isAdded = entry['builtin'] !== true && (entry['source'] !== undefined || OWN_ENDING.test(description));
+    return name && isAdded ? [{ name, description, source: 'skill' }] : [];
+  });
+}
