@@ -51,6 +51,6 @@ for (let done = 0; done < TURNS; done += THREADS) {
   await runTurns(done);
   if ((done + THREADS) % MEASURED_EVERY !== 0) continue;
   inspected ??= await MainProcess.open(app);
-  const { heap, resident } = await inspected.memory();
-  console.log(`after ${done + THREADS} turns`.padEnd(44), `heap ${heap.toFixed(0).padStart(4)} MB   resident ${resident.toFixed(0).padStart(4)} MB`);
+  const { heaps, own, resident } = await inspected.memory();
+  console.log(`after ${done + THREADS} turns`.padEnd(20), `resident ${resident.toFixed(0)} MB   without mapped files ${own.toFixed(0).padStart(3)} MB   heaps ${heaps.map((heap) => heap.toFixed(1)).join(' + ')} MB`);
 }

@@ -9,11 +9,14 @@ const TICKS_PER_SECOND = 100;
 export class MainProcess {
   readonly #socket: WebSocket;
   readonly #pid: number;
+  readonly #waiting = new Map<number, (result: unknown) => void>();
+  readonly #workers = new Set<string>();
   #calls = 0;
 
   private constructor(socket: WebSocket, pid: number) {
     this.#socket = socket;
     this.#pid = pid;
+    socket.addEventListener('message', ({ data }: MessageEvent<string>) => this.#hear(data));
   }
 
   static async open(app: RunningApp): Promise<MainProcess> {
@@ -22,7 +25,9 @@ export class MainProcess {
     const address = await waitFor(() => /ws:\/\/127\S+/.exec(app.output.slice(before))?.[0]);
     const socket = new WebSocket(address);
     await once(socket, 'open');
-    return new MainProcess(socket, app.process.pid ?? 0);
+    const main = new MainProcess(socket, app.process.pid ?? 0);
+    await main.#call('NodeWorker.enable', { waitForDebuggerOnStart: false });
+    return main;
   }
 
   async evaluate(expression: string): Promise<unknown> {
@@ -30,11 +35,20 @@ export class MainProcess {
     return result.value;
   }
 
-  /** In megabytes, without what only waits to be cleared away. */
-  async memory(): Promise<{ heap: number; resident: number }> {
-    await this.#call('HeapProfiler.collectGarbage');
-    const [heap, resident] = await this.evaluate('[process.memoryUsage().heapUsed / 1e6, process.memoryUsage().rss / 1e6]') as [number, number];
-    return { heap, resident };
+  /**
+   * In megabytes, without what only waits to be cleared away. `heaps` are those of the main thread and of each worker.
+   * `own` is the resident memory less the files that are mapped into it, the program and the database: the system takes those back at will.
+   */
+  async memory(): Promise<{ heaps: number[]; own: number; resident: number }> {
+    const heaps: number[] = [];
+    for (const worker of [undefined, ...this.#workers]) {
+      await this.#call('HeapProfiler.collectGarbage', {}, worker);
+      const { usedSize } = await this.#call('Runtime.getHeapUsage', {}, worker) as { usedSize: number };
+      heaps.push(usedSize / 1e6);
+    }
+    const status = readFileSync(`/proc/${this.#pid}/status`, 'utf8');
+    const megabytes = (name: string): number => (Number(new RegExp(`${name}:\\s+(\\d+)`).exec(status)?.[1]) * 1_024) / 1e6;
+    return { heaps, own: megabytes('RssAnon'), resident: megabytes('VmRSS') };
   }
 
   cpuSeconds(): number {
@@ -42,17 +56,20 @@ export class MainProcess {
     return (Number(fields[11]) + Number(fields[12])) / TICKS_PER_SECOND;
   }
 
-  #call(method: string, params: object = {}): Promise<unknown> {
+  #call(method: string, params: object = {}, worker?: string): Promise<unknown> {
     const id = this.#calls += 1;
-    return new Promise((resolve) => {
-      const hear = ({ data }: MessageEvent<string>) => {
-        const answer = JSON.parse(data) as { id?: number; result?: unknown };
-        if (answer.id !== id) return;
-        this.#socket.removeEventListener('message', hear);
-        resolve(answer.result);
-      };
-      this.#socket.addEventListener('message', hear);
-      this.#socket.send(JSON.stringify({ id, method, params }));
-    });
+    const message = JSON.stringify({ id, method, params });
+    if (worker === undefined) this.#socket.send(message);
+    else void this.#call('NodeWorker.sendMessageToWorker', { sessionId: worker, message });
+    return new Promise((resolve) => { this.#waiting.set(id, resolve); });
+  }
+
+  #hear(text: string): void {
+    const { id = 0, result, method, params } = JSON.parse(text) as { id?: number; result?: unknown; method?: string; params: { sessionId: string; message: string } };
+    if (method === 'NodeWorker.attachedToWorker') this.#workers.add(params.sessionId);
+    if (method === 'NodeWorker.detachedFromWorker') this.#workers.delete(params.sessionId);
+    if (method === 'NodeWorker.receivedMessageFromWorker') this.#hear(params.message);
+    this.#waiting.get(id)?.(result);
+    this.#waiting.delete(id);
   }
 }

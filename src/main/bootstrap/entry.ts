@@ -1,5 +1,8 @@
 import { Logger } from '../system/logger.ts';
 import { dropInheritedOwnership } from '../system/process-ownership.ts';
+import { beginWithLeanAllocator } from './allocator.ts';
+
+beginWithLeanAllocator(import.meta.filename);
 
 // Started from a terminal of another instance, this one is not its child.
 dropInheritedOwnership();

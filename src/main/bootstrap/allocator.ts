@@ -1,0 +1,17 @@
+/** By itself glibc gives every thread a store of its own and keeps ever larger blocks there, so the process would grow for as long as agents work. */
+const SETTINGS = { MALLOC_ARENA_MAX: '2', MALLOC_MMAP_THRESHOLD_: '131072' };
+/** Names the settings that came from here and not from the user. */
+const ADDED = 'RERORUV_ALLOCATOR';
+
+/** The allocator reads its settings only when a program begins: this one begins again with them, in the same process, and hands them to nobody. */
+export function beginWithLeanAllocator(script: string): void {
+  const { platform, env, execPath, execArgv, argv } = process;
+  const added = env[ADDED];
+  if (added !== undefined) {
+    for (const name of [ADDED, ...added.split(' ')]) delete env[name];
+    return;
+  }
+  if (platform !== 'linux') return;
+  const missing = Object.keys(SETTINGS).filter((name) => env[name] === undefined);
+  process.execve?.(execPath, [execPath, ...execArgv, script, ...argv.slice(2)], { ...SETTINGS, ...env, [ADDED]: missing.join(' ') });
+}
