@@ -45,6 +45,7 @@ export function storeThreads(home: TestHome, wanted: readonly StoredThread[]): v
 function makeThread(projectId: string, workingDirectory: string, id: string, title: string, at: number): Thread {
   return {
     id, projectId, workingDirectory, title, titleSource: 'manual', providerId: 'anthropic', status: 'completed', pinned: false, bookmarked: false, archived: false, read: true,
+    settings: { harnessId: 'claude-code', providerId: 'anthropic', modelId: 'default', thinkingLevel: 'medium', permissionLevel: 'auto_review' },
     userInputLocked: false, engineering: false, independentAudit: false, independentAuditInitialized: false, createdAt: at - HOUR, updatedAt: at, lastActivity: at,
   };
 }

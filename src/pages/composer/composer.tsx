@@ -96,7 +96,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
         </p>
       )}
       {draft.answers && <p className="fact replaces"><span className="cut">To {draft.answers.speakerName}: {draft.answers.excerpt}</span><button type="button" className="quiet" onClick={() => drafts.change(thread, { ...draft, answers: undefined })}>Not a reply</button></p>}
-      <MessageField thread={thread} autoFocus={!waits} disabled={locked} value={draft.text} onChange={write} onSend={send} onPaste={onPaste}
+      <MessageField key={thread.id} thread={thread} autoFocus={!waits} disabled={locked} value={draft.text} onChange={write} onSend={send} onPaste={onPaste}
         placeholder={locked ? 'Another thread leads this one' : waits ? 'Answer the card, or say something else' : busy ? 'Steer this turn' : 'Say what you want done'} />
       <AttachedFiles thread={thread} files={draft.files} pasted={pasted} onRemove={file => drafts.change(thread, { ...draft, files: without(file) })}
         onUnfold={(file, text) => drafts.change(thread, { ...draft, text: [draft.text, text].filter(Boolean).join('\n\n'), files: without(file) })} />

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
+import type { ForeignRun } from '../../lib/types/thread-transfer.ts';
 import { Composer } from '../composer/composer.tsx';
 import { HeldLine } from '../composer/held-line.tsx';
 import type { Conversation } from '../state/conversation.ts';
@@ -19,7 +20,18 @@ import { useOpenThread } from './use-open-thread.ts';
 export function ConversationView() {
   const thread = useOpenThread();
   const open = useStore(useWorkspace().open);
-  return <main className="talk">{thread && open?.threadId === thread.id ? <Open key={thread.id} thread={thread} open={open} /> : <NothingOpen />}</main>;
+  return <main className="talk">{thread && open?.threadId === thread.id ? <WithComposer thread={thread} open={open} /> : <NothingOpen />}</main>;
+}
+
+/** The composer stays from one thread to the next: making its pickers anew takes as long as drawing a conversation. */
+function WithComposer({ thread, open }: { thread: Thread; open: OpenThread }) {
+  const foreignRun = useForeignRun(thread.id);
+  return (
+    <>
+      <Open key={thread.id} thread={thread} open={open} foreignRun={foreignRun} />
+      {!foreignRun && <Composer thread={thread} />}
+    </>
+  );
 }
 
 function NothingOpen() {
@@ -35,7 +47,7 @@ function NothingOpen() {
 
 const NO_CARDS = [] as const;
 
-function Open({ thread, open: { conversation, changes } }: { thread: Thread; open: OpenThread }) {
+function Open({ thread, open: { conversation, changes }, foreignRun }: { thread: Thread; open: OpenThread; foreignRun: ForeignRun | undefined }) {
   const { heldSteers, threads, waiting, navigation } = useWorkspace();
 
   const load = useStore(conversation.load);
@@ -47,7 +59,6 @@ function Open({ thread, open: { conversation, changes } }: { thread: Thread; ope
   const current = turns.findLast(({ ask }) => !ask || !held.has(ask.message.id));
   const cards = useSelected(waiting.cards, all => all.get(thread.id) ?? NO_CARDS);
   const [leftAt] = useState(() => navigation.leftAt(thread.id));
-  const foreignRun = useForeignRun(thread.id);
   const isPast = load.state === 'ready' && load.hasNewer;
 
   // Whoever looks at a thread has read it.
@@ -76,7 +87,6 @@ function Open({ thread, open: { conversation, changes } }: { thread: Thread; ope
       {foreignRun ? <ForeignRunLine thread={thread} run={foreignRun} /> : <>
         <RunningLine thread={thread} conversation={conversation} turn={isPast ? undefined : current} cards={cards} />
         <HeldLine threadId={thread.id} />
-        <Composer thread={thread} />
       </>}
     </>
   );
