@@ -37,14 +37,14 @@ const call = (command: string, status: 'running' | 'completed'): AgentPart => ({
 
 test.each([
   { name: 'a long command beside one that has ended', parts: [call('make all', 'running'), call('ls', 'completed')], steered: false, line: 'Running make all' },
-  { name: 'words that wait behind a long command', parts: [call('make all', 'running')], steered: true, line: 'At work' },
+  { name: 'words that wait behind a long command', parts: [call('make all', 'running')], steered: true, line: 'Running make all' },
   { name: 'commands that have all ended', parts: [call('ls', 'completed')], steered: false, line: 'No word from the agent for 2 min' },
 ])('a thread that is opened late tells of $name', async ({ parts, steered, line }) => {
   const page = await host.open({ scenario: 'busy' });
   await page.evaluate(given => {
     const createdAt = Date.now();
     const words = (id: string, at: number) => ({ id, role: 'user' as const, createdAt: at, parts: [{ type: 'text' as const, id, messageID: id, text: id }] });
-    standIn.world.messages.retries = [words('Build it', createdAt - 2), { id: 'calls', role: 'assistant', createdAt: createdAt - 1, parts: given.parts }, ...(given.steered ? [words('And test it', createdAt)] : [])];
+    standIn.world.messages.retries = [words('Build it', createdAt - 2), { id: 'calls', role: 'assistant', createdAt: createdAt - 1, parts: given.parts }, ...(given.steered ? [words('Held words', createdAt)] : [])];
   }, { parts, steered });
   await open(page, 'Stop sending accepted');
   await page.getByRole('main').getByText('Build it').first().waitFor();

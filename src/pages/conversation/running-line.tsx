@@ -16,7 +16,7 @@ import { useNow } from '../ui/use-now.ts';
 import { Failure } from './failure.tsx';
 import { RunningFigures } from './figures.tsx';
 import { SavedReset } from './saved-reset.tsx';
-import { endsInOpenCall, stepAtWork } from './step-at-work.ts';
+import { stepAtWork } from './step-at-work.ts';
 import { lineOf } from './tools.ts';
 import type { Turn } from './turns.ts';
 
@@ -38,7 +38,7 @@ export function RunningLine({ thread, conversation, turn, cards }: { thread: Thr
   const done = tasks?.filter(task => task.status === 'completed').length ?? 0;
   return (
     <Strip mark={waiting ? markOfCard(cards[0]) : thread.status === 'planning' ? 'plan' : 'run'}>
-      <span className="now cut">{waiting ? 'Waiting for your answer' : status?.note ?? status?.activity?.label ?? doing(turn, conversation, thread.workingDirectory, silentMs)}</span>
+      <span className="now cut">{waiting ? 'Waiting for your answer' : status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory, silentMs)}</span>
       {tasks && <><Scale value={done / tasks.length} ticks={Math.min(tasks.length, 20)} label={`${done} of ${tasks.length} tasks done`} /><span className="fact">{done} of {tasks.length}</span></>}
       <span className="push" />
       <span className="fact usage"><span>{clock(now - began)}</span><RunningFigures thread={thread} conversation={conversation} rate={silentMs < USUAL_SILENCE_MS ? conversation.rateAt(now) : undefined} /></span>
@@ -84,15 +84,14 @@ function Strip({ mark, children }: { mark: MarkName; children: ReactNode }) {
   return <div className="strip" role="status" aria-live="off"><div className="col"><Mark name={mark} />{children}</div></div>;
 }
 
-function doing(turn: Turn | undefined, conversation: Conversation, folder: string, silentMs: number): ReactNode {
+function doing(turn: Turn | undefined, folder: string, silentMs: number): ReactNode {
   // The turn is not read yet, or the reader is at earlier messages: nothing can be told of it.
   if (!turn) return 'At work';
   const step = stepAtWork(turn.items);
   if (step?.kind === 'agent') return 'Waiting for another agent';
   if (!step) {
     if (silentMs < USUAL_SILENCE_MS) return turn.items.at(-1)?.kind === 'text' ? 'Writing' : 'Thinking';
-    // A page that came late takes words that wait behind a long call for a turn of their own.
-    return !turn.items.length && endsInOpenCall(conversation.shown.get().messages) ? 'At work' : `No word from the agent for ${wait(silentMs)}`;
+    return `No word from the agent for ${wait(silentMs)}`;
   }
   const { part } = step;
   const line = lineOf(part, folder);

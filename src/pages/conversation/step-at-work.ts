@@ -1,4 +1,4 @@
-import type { ActivityStatus, AgentMessage } from '../../lib/types/agent-message.ts';
+import type { ActivityStatus } from '../../lib/types/agent-message.ts';
 import type { TurnItem } from './turns.ts';
 
 type Step = Extract<TurnItem, { kind: 'tool' | 'agent' }>;
@@ -7,12 +7,6 @@ type Step = Extract<TurnItem, { kind: 'tool' | 'agent' }>;
 export function stepAtWork(items: readonly TurnItem[]): Step | undefined {
   const spoke = items.findLastIndex(({ kind }) => kind === 'text' || kind === 'thought' || kind === 'error');
   return items.slice(spoke + 1).find(isAtWork);
-}
-
-/** Whether the agent's last words are a call that has not ended, whatever the person has written since. */
-export function endsInOpenCall(messages: readonly AgentMessage[]): boolean {
-  const parts = messages.findLast(({ role }) => role === 'assistant')?.parts ?? [];
-  return parts.some(part => part.type === 'tool' && isOpen(part.state.status) && part.state.time?.end === undefined);
 }
 
 function isAtWork(item: TurnItem): item is Step {

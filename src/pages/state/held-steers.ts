@@ -1,4 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { isThreadBusyStatus } from '../../lib/thread-status.ts';
 import type { EngineEvent } from '../../lib/types/agent-event.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEngineEvent } from './cards.ts';
@@ -20,6 +21,14 @@ export class HeldSteers {
     this.#notices = notices;
     this.#drafts = drafts;
     api.on('agent:event', event => { if (isEngineEvent(event)) this.#follow(event); });
+  }
+
+  /** A page that was loaded late has not heard of those that waited before it. */
+  async recall(thread: Thread): Promise<void> {
+    if (!isThreadBusyStatus(thread.status)) return;
+    const status = await this.#api.invoke('agent:getSessionStatus', thread.projectId, thread.id).catch(() => null);
+    const held = status?.heldMessageIds;
+    if (held) this.ids.update(ids => ids.union(new Set(held)));
   }
 
   /** The words go back to where they were written, in front of what stands there now. */

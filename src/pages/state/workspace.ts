@@ -141,6 +141,7 @@ export class Workspace {
     if (open?.threadId === thread?.id) return;
     open?.close();
     this.open.set(thread ? new OpenThread(this.api, this.notices, this.threads, thread.id) : null);
+    if (thread) void this.heldSteers.recall(thread);
     this.api.send('app:setOpenThread', thread ? { projectId: thread.projectId, threadId: thread.id } : null);
   }
 

@@ -1,3 +1,4 @@
+import { inOrder } from './chat-engine-turns-steer.ts';
 import { EngineUnit } from './engine-unit.ts';
 
 /** What the user is doing. */
@@ -10,7 +11,7 @@ export class ChatEngineMessages extends EngineUnit {
 
   /** Messages that may still be taken back, and so open no turn. */
   heldSteerMessageIds(threadId: string): Set<string> {
-    const held = [...this.host.state.heldSteers.values()].filter(({ conversationId }) => conversationId === threadId);
+    const held = [...this.host.state.heldSteers.values()].flatMap(inOrder).filter(({ conversationId }) => conversationId === threadId);
     return new Set(held.map(({ userMessageId }) => userMessageId));
   }
 }

@@ -44,6 +44,7 @@ test('while a tool runs words wait, can be taken back, and arrive in their order
   const end = thread.turn.tool('bash', { command: 'make' });
   for (const id of ['m1', 'm2', 'm3']) await thread.steer(`Words ${id}`, id);
   expect(thread.driver.steers).toEqual([]);
+  expect(await thread.engine.getSessionStatus(TEST_PROJECT, 't')).toMatchObject({ heldMessageIds: ['m1', 'm2', 'm3'] });
   await thread.engine.units['turns-steer'].discardSteer(TEST_PROJECT, 't', 'm2');
   expect(await thread.stored()).not.toContain('m2');
   end('made');

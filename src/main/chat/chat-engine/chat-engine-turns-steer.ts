@@ -184,6 +184,6 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 }
 
 /** Oldest first. */
-function inOrder(newest: HeldSteer | undefined): HeldSteer[] {
+export function inOrder(newest: HeldSteer | undefined): HeldSteer[] {
   return newest ? [...inOrder(newest.earlier), newest] : [];
 }

@@ -42,8 +42,10 @@ export async function getSessionStatus(host: ChatEngine, projectId: string, thre
   const pending = retry?.getPendingRetry(sessionId);
   if (pending) return { state: 'waiting', issue: retryIssue(pending) };
   if (thread.status === 'working-paused') return restoredRetryWaitStatus(host, thread, threadId);
+  if (live?.state !== 'working') return live ?? null;
   const heardAt = host.sessionRegistry.get(sessionId)?.lastWorkEventAt;
-  return live?.state === 'working' && heardAt !== undefined ? { ...live, heardAt } : live ?? null;
+  const heldMessageIds = [...host.units.messages.heldSteerMessageIds(threadId)];
+  return { ...live, ...(heardAt !== undefined && { heardAt }), ...(heldMessageIds.length > 0 && { heldMessageIds }) };
 }
 
 /** The paused card of a thread whose live state went with an earlier process. */
